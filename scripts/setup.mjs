@@ -1,0 +1,69 @@
+// Brings a fresh clone to the point where everything else can run: the packages of the lock file, and the two
+// programs that are no packages (Chromium for the windows and tests, LAME for MP3). Plain Node: it runs before
+// anything is installed.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+/** Where the build goes. Another folder lets two builds run side by side. */
+export const dist = process.env.TVR_DIST || join(root, 'dist');
+
+const PROGRAMS = { chromium: ['chromium', 'chromium-browser', 'google-chrome'], lame: ['lame'] };
+
+export function setUp() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) stop(`This needs Node 20.19 or newer; here is ${process.version}.`);
+  installPackages();
+  installPrograms();
+}
+
+function installPackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const mark = join(root, 'node_modules', '.installed');
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
+  console.log('Installing the packages …');
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  const done = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: ['ignore', 'ignore', 'inherit'],
+    shell: process.platform === 'win32',
+  });
+  if (done.status !== 0) stop('npm ci failed; the lines above say why.');
+  writeFileSync(mark, lock);
+}
+
+function installPrograms() {
+  const missing = Object.keys(PROGRAMS).filter((name) => !PROGRAMS[name].some(onPath));
+  if (missing.length === 0) return;
+  const mayInstall = process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get');
+  if (mayInstall) {
+    console.log(`Installing ${missing.join(' and ')} …`);
+    const quiet = {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    };
+    spawnSync('apt-get', ['update', '-qq'], quiet);
+    spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing, 'fonts-noto-cjk'], quiet);
+  }
+  const still = missing.filter((name) => !PROGRAMS[name].some(onPath));
+  if (still.length) console.error(`Please install ${still.join(' and ')} and see that the command is on the PATH.`);
+}
+
+/** The full path of a command, or nothing. */
+export function onPath(command) {
+  const ends = process.platform === 'win32' ? ['.exe', '.cmd'] : [''];
+  for (const folder of (process.env.PATH || '').split(process.platform === 'win32' ? ';' : ':')) {
+    for (const end of ends) if (folder && existsSync(join(folder, command + end))) return join(folder, command + end);
+  }
+  return undefined;
+}
+
+function stop(message) {
+  console.error(message);
+  process.exit(1);
+}

@@ -1,0 +1,2 @@
+export const app = { whenReady: async () => {} };
+export const contextBridge = { exposeInMainWorld(_name: string, _value: unknown) {} };
