@@ -12,6 +12,7 @@ const PROJECTS = [
   'tsconfig.page-tests.json',
   'tsconfig.site.json',
   'tsconfig.shell.json',
+  'tsconfig.music.json',
 ];
 
 const checks = await Promise.all([

@@ -1,17 +1,14 @@
-// The doubles of the outside world and the commands around them: every `main.ts` below `local/` becomes a program.
-import { existsSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+// The doubles of the outside world and the commands around them: every `main.ts` below `local/` becomes a program with
+// the name of its folder.
+import { readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 
 export default async function local({ root, dist }) {
-  const entryPoints = {};
-  for (const name of readdirSync(join(root, 'local'))) {
-    const file = join(root, 'local', name, 'main.ts');
-    if (existsSync(file)) entryPoints[name] = file;
-  }
-  if (Object.keys(entryPoints).length === 0) return;
+  const from = join(root, 'local');
+  const programs = readdirSync(from, { recursive: true }).filter((file) => /[\\/]main\.ts$/.test(file));
   await build({
-    entryPoints,
+    entryPoints: programs.map((file) => ({ in: join(from, file), out: dirname(file) })),
     outdir: join(dist, 'local'),
     outExtension: { '.js': '.mjs' },
     bundle: true,
