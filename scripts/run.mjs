@@ -1,9 +1,8 @@
 // `npm run player`, `site`, `service` and `bench`: builds what the program needs and runs it in the foreground.
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from './build.mjs';
-import { dist, root, setUp } from './setup.mjs';
+import { dist, electronBinary, root, setUp } from './setup.mjs';
 
 const [name, ...args] = process.argv.slice(2);
 setUp();
@@ -20,12 +19,4 @@ function player(args) {
   const electron = electronBinary();
   if (electron) return spawn(electron, [root, ...args], { stdio: 'inherit' });
   return spawn(process.execPath, [join(dist, 'src/main.shell.cjs'), ...args], { stdio: 'inherit' });
-}
-
-function electronBinary() {
-  const folder = join(root, 'node_modules/electron');
-  const name = join(folder, 'path.txt');
-  if (!existsSync(name)) return undefined;
-  const file = join(folder, 'dist', readFileSync(name, 'utf8'));
-  return existsSync(file) ? file : undefined;
 }

@@ -63,6 +63,15 @@ export function onPath(command) {
   return undefined;
 }
 
+/** The real Electron, where its download has worked. */
+export function electronBinary() {
+  const folder = join(root, 'node_modules/electron');
+  const name = join(folder, 'path.txt');
+  if (!existsSync(name)) return undefined;
+  const file = join(folder, 'dist', readFileSync(name, 'utf8'));
+  return existsSync(file) ? file : undefined;
+}
+
 function stop(message) {
   console.error(message);
   process.exit(1);

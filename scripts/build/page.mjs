@@ -1,21 +1,100 @@
-// The player page: its document with the icons put in, its styles, its font and its scripts.
-import { cpSync, existsSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+// The player page: its document with the icons put in, its styles and font, the text tables and the program.
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { build } from 'esbuild';
+
+/** The styles in their order; the features' own stand before the last one, which is for other window sizes. */
+const STYLES = ['tokens.css', 'controls.css', 'window.css', 'songs.css', 'surfaces.css'];
+const LAST_STYLE = 'room.css';
+
+/** Drawings that no icon set has. */
+const OWN = {
+  logo: '<symbol id="logo" viewBox="0 0 24 24"><path d="M3 4v5M7.5 4v9M12 4v18M16.5 4v9M21 4v5" fill="none" stroke="currentColor" stroke-width="3"/></symbol>',
+  udio: '<path d="M4 3h4v10a4 4 0 0 0 8 0V3h4v10a8 8 0 0 1-16 0z"/>',
+};
 
 export default async function page({ root, dist }) {
   const from = join(root, 'app/src/renderer');
   const to = join(dist, 'src/renderer');
   mkdirSync(to, { recursive: true });
-  if (existsSync(join(from, 'index.html'))) cpSync(join(from, 'index.html'), join(to, 'index.html'));
-  await build({
-    entryPoints: ['app.ts'].map((f) => join(from, f)).filter(existsSync),
-    outdir: to,
-    bundle: true,
-    platform: 'browser',
-    target: 'chrome130',
-    format: 'iife',
-    sourcemap: 'linked',
-    logLevel: 'warning',
+
+  const document = readFileSync(join(from, 'index.html'), 'utf8');
+  const icons = JSON.parse(readFileSync(join(from, 'icons.json'), 'utf8'));
+  writeFileSync(
+    join(to, 'index.html'),
+    document.replace('{icons}', () => sprite(icons, join(root, 'node_modules'))),
+  );
+  writeFileSync(join(to, 'i18n.js'), `globalThis.I18N = ${JSON.stringify(tables(join(from, 'texts')))};\n`);
+  writeFileSync(join(to, 'i18n-games.js'), gameTexts(tables(join(from, 'texts/games'))));
+
+  const css = join(from, 'css');
+  const own = readdirSync(css).filter((name) => name.endsWith('.css') && ![...STYLES, LAST_STYLE].includes(name));
+  await Promise.all([
+    build({
+      entryPoints: [join(from, 'app.ts')],
+      outdir: to,
+      bundle: true,
+      platform: 'browser',
+      target: 'chrome130',
+      format: 'iife',
+      sourcemap: 'linked',
+      logLevel: 'warning',
+    }),
+    build({
+      stdin: {
+        contents: [...STYLES, ...own, LAST_STYLE].map((name) => `@import "./${name}";`).join('\n'),
+        resolveDir: css,
+        loader: 'css',
+      },
+      outfile: join(to, 'page.css'),
+      bundle: true,
+      target: 'chrome130',
+      loader: { '.woff2': 'file' },
+      assetNames: '[name]',
+      logLevel: 'warning',
+    }),
+  ]);
+}
+
+/** All icons as symbols of one hidden drawing, which stands in the document itself. */
+function sprite(icons, packages) {
+  const lines = join(packages, 'lucide-static/icons');
+  const brands = join(packages, 'simple-icons/icons');
+  const symbols = Object.entries(icons).map(([id, drawing]) => {
+    const [first, second] = drawing.split(' ');
+    if (first === 'brand' || first === 'own') {
+      const inner =
+        first === 'own' ? OWN[second] : inside(join(brands, `${second}.svg`)).replace(/<title>.*?<\/title>/, '');
+      return `<symbol id="${id}" viewBox="0 0 24 24" fill="currentColor">${inner}</symbol>`;
+    }
+    const fill = second === 'filled' ? 'currentColor' : 'none';
+    const stroke = 'stroke="currentColor" stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round"';
+    return `<symbol id="${id}" viewBox="0 0 24 24" fill="${fill}" ${stroke}>${inside(join(lines, `${first}.svg`))}</symbol>`;
   });
+  return `<svg class="sprite" aria-hidden="true">${OWN.logo}${symbols.join('')}</svg>`;
+}
+
+function inside(file) {
+  if (!existsSync(file)) throw new Error(`There is no icon ${basename(file)}.`);
+  return readFileSync(file, 'utf8')
+    .replace(/^[\s\S]*?<svg[\s\S]*?>|<\/svg>\s*$/g, '')
+    .replace(/\s*\n\s*/g, '');
+}
+
+/** The text tables of a folder by their language. */
+function tables(folder) {
+  const files = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.json')) : [];
+  return Object.fromEntries(
+    files.map((name) => [basename(name, '.json'), JSON.parse(readFileSync(join(folder, name), 'utf8'))]),
+  );
+}
+
+/** The game texts join the others language by language. */
+function gameTexts(texts) {
+  return `{
+  const games = ${JSON.stringify(texts)};
+  globalThis.I18N ??= {};
+  for (const language of Object.keys(games)) Object.assign((I18N[language] ??= {}), games[language]);
+}
+`;
 }

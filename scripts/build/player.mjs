@@ -27,6 +27,8 @@ export default async function player({ root, dist }) {
       entryPoints: [join(src, 'main.ts')],
       outfile: join(dist, 'src/main.shell.cjs'),
       alias: { electron: join(root, 'shell/electron.ts') },
+      // What kind of computer it is has to be settled before the first module asks.
+      inject: [join(root, 'shell/computer.ts')],
     }),
     build({
       ...common,

@@ -1,0 +1,88 @@
+// Makes an empty artist site the site of the demo's artist, the way her own programs would: through its API.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import type { Client, Site } from '../site/index.ts';
+import { expectOk } from '../site/seed.ts';
+import { albums, artist, type DemoSong, songs } from './solenne.ts';
+
+export type Login = { email: string; password: string };
+/** A piece of music as the folder's `pieces.json` lists it. */
+export type Piece = { id: string; seconds: number; moods: string[]; lyrics?: string };
+
+/** The double of Cloudflare takes any token that has the form of one. */
+const DEMO_TOKEN = 'solenne-parks-demo-account';
+const WEBP = { 'content-type': 'image/webp' };
+
+/** `music` and `art` are folders; `said` hears of every song that is done. */
+export async function fillSite(site: Site, login: Login, music: string, art: string, said: (done: number) => void) {
+  const client = site.client();
+  const pieces: Piece[] = JSON.parse(readFileSync(join(music, 'pieces.json'), 'utf8'));
+  expectOk(await client.ask('POST', '/api/setup', { ...login, cf_token: DEMO_TOKEN }));
+  await introduce(client, art);
+  const ids = new Map<string, string>();
+  for (const song of songs) {
+    const piece = pieces.find((one) => one.id === song.piece)!;
+    const sound = readFileSync(join(music, `${piece.id}.mp3`));
+    ids.set(song.title, await upload(client, song, piece, sound, join(art, `${song.cover}.webp`)));
+    said(ids.size);
+  }
+  for (const { title, cover, songs: titles } of albums) {
+    const track_ids = titles.map((name) => ids.get(name));
+    const { album } = expectOk(await client.ask('POST', '/api/admin/albums', { title, track_ids })).json;
+    await picture(client, `/api/admin/albums/${album.id}/cover`, join(art, `${cover}.webp`), 200);
+  }
+  expectOk(await client.ask('POST', '/api/admin/commit'));
+}
+
+async function introduce(client: Client, art: string) {
+  const { name, country, lang, description, footer, color, socials, menus } = artist;
+  const profile = { name, artist_name: name, country, default_lang: lang, description, footer, socials };
+  expectOk(await client.ask('PUT', '/api/admin/site', profile));
+  for (const [which, headers] of [
+    ['banner', WEBP],
+    ['profile', { ...WEBP, 'x-tvr-color': color }],
+  ] as const) {
+    const bytes = readFileSync(join(art, `${which}.webp`));
+    expectOk(await client.ask('PUT', `/api/admin/site/${which}`, bytes, headers));
+  }
+  expectOk(await client.ask('PUT', '/api/admin/skin', { name: 'dark' }));
+  expectOk(await client.ask('PUT', '/api/admin/menus', { menus }));
+}
+
+async function upload(client: Client, song: DemoSong, piece: Piece, sound: Uint8Array, cover: string) {
+  const { title, artist, genres, langs } = song;
+  const record = { title, artist, genres, langs, duration: piece.seconds };
+  const { track } = expectOk(await client.ask('POST', '/api/admin/tracks?defer=1', record)).json;
+  const path = `/api/admin/tracks/${track.id}`;
+  expectOk(await client.ask('PUT', `${path}/audio?defer=1`, sound, { 'content-type': 'audio/mpeg' }));
+  await picture(client, `${path}/image`, cover, 100);
+  if (song.words) expectOk(await client.ask('PUT', `${path}/lyrics`, subtitles(song.words, piece)));
+  return track.id as string;
+}
+
+/** The large picture goes first; the small one names it. */
+async function picture(client: Client, path: string, file: string, small: number) {
+  const large = expectOk(await client.ask('PUT', `${path}?s=l`, readFileSync(file), WEBP)).json.large;
+  const bytes = await sharp(file).resize(small, small).webp({ quality: 88 }).toBuffer();
+  expectOk(await client.ask('PUT', path, bytes, { ...WEBP, 'x-tvr-large': large.v }));
+}
+
+/** The words at the piece's own times, as SRT. */
+export function subtitles(words: string, piece: Pick<Piece, 'lyrics' | 'seconds'>): string {
+  const starts = [...(piece.lyrics ?? '').matchAll(/^\[(\d+):([\d.]+)\]/gm)].map(
+    ([, m, s]) => Number(m) * 60 + Number(s),
+  );
+  const lines = words.trim().split(/\s*\n\s*/);
+  return lines
+    .map((line, i) => {
+      const start = starts[i] ?? piece.seconds;
+      const end = Math.min(starts[i + 1] ?? piece.seconds, start + 8);
+      return `${i + 1}\n${clock(start)} --> ${clock(end)}\n${line}\n`;
+    })
+    .join('\n');
+}
+
+function clock(seconds: number): string {
+  return new Date(Math.round(seconds * 1000)).toISOString().slice(11, 23).replace('.', ',');
+}

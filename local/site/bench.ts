@@ -1,0 +1,166 @@
+// How much processor time the site's Worker needs for a request when the artist has a thousand songs. The platform
+// allows ten milliseconds and doesn't count its own storage, so the bucket is held in memory here, and what a request
+// costs before it reaches the site is taken off.
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { type Client, startSite } from './index.ts';
+
+export type Row = { what: string; value: number; limit: number; unit: string };
+
+const SONGS = 1000;
+const ALBUMS = 40;
+const WARM_UP = 60;
+const ROUNDS = 25;
+const BATCHES = 5;
+const LIMIT_MS = 10;
+const TOKEN = 'token-of-the-deployment-0123456789abcdef';
+const NOTHING = '/cdn-cgi/nothing';
+
+const FRONT = `
+import site from './index.js';
+const objects = new Map();
+let version = 0;
+const bytesOf = async (value) => new Uint8Array(await new Response(value).arrayBuffer());
+const read = ({ bytes, ...head }, options) => ({
+  ...head,
+  text: async () => new TextDecoder().decode(bytes),
+  json: async () => JSON.parse(new TextDecoder().decode(bytes)),
+  arrayBuffer: async () => bytes.slice().buffer,
+  body: new Response(bytes).body,
+  range: { offset: 0, length: bytes.length },
+  writeHttpMetadata: (headers) => headers.set('content-type', head.httpMetadata.contentType ?? ''),
+});
+const BUCKET = {
+  get: async (key, options) => (objects.has(key) ? read(objects.get(key), options) : null),
+  head: async (key) => objects.get(key) ?? null,
+  async put(key, value, { onlyIf, httpMetadata = {}, customMetadata = {} } = {}) {
+    const old = objects.get(key);
+    if (onlyIf?.etagMatches && onlyIf.etagMatches !== old?.etag) return null;
+    if (onlyIf?.etagDoesNotMatch && old) return null;
+    const bytes = await bytesOf(value);
+    const etag = (++version).toString(16).padStart(32, '0');
+    const object = { key, bytes, size: bytes.length, etag, httpEtag: '"' + etag + '"', uploaded: new Date(), httpMetadata, customMetadata };
+    objects.set(key, object);
+    return object;
+  },
+  delete: async (keys) => { for (const key of [keys].flat()) objects.delete(key); },
+  list: async () => ({ objects: [...objects.values()], truncated: false, delimitedPrefixes: [] }),
+};
+export default {
+  async fetch(request, env, ctx) {
+    const { pathname, searchParams } = new URL(request.url);
+    if (pathname !== '${NOTHING}') return site.fetch(request, { ...env, BUCKET }, ctx);
+    if (request.method === 'PUT') await BUCKET.put(searchParams.get('key'), await request.text());
+    return new Response('x'.repeat(searchParams.get('size')));
+  },
+};`;
+
+type Request = [method: string, path: string, body?: object];
+
+export async function measureSite(): Promise<Row[]> {
+  const site = await startSite({
+    front: FRONT,
+    env: { TVR_ADMIN_TOKEN: TOKEN, TVR_SITE_ID: 'bench', TVR_SITE_SECRET: 'bench' },
+  });
+  try {
+    const artist = site.client({ headers: { authorization: `Bearer ${TOKEN}`, 'accept-encoding': 'identity' } });
+    const store = (key: string, value: object) =>
+      fetch(`${site.url}${NOTHING}?key=${key}`, { method: 'PUT', body: JSON.stringify(value) });
+    await store('meta/db.json', library());
+    // Without an account the site shows its set-up in place of the visitor page.
+    await store('meta/admin.json', { v: 1, email: 'mia@example.com', pw: { alg: 'none' } });
+    const worker = workerOf(process.pid);
+    const cost = (...round: Request[]) => perRound(worker, artist, round);
+
+    /** What the way of a request costs, by the size of its answer, without the site. */
+    const way = async ([method, path, body]: Request) => {
+      const { bytes, text, status } = await artist.ask(method, path, body);
+      if (path === '/' && !text.includes('id="tvr-data"')) throw new Error(`No visitor page, but ${status} ${text}`);
+      return cost(['GET', `${NOTHING}?size=${bytes.length}`]);
+    };
+    const row = (what: string, ms: number, limit = LIMIT_MS): Row => ({
+      what: `${what}, ${SONGS} songs`,
+      value: Math.round(ms * 100) / 100,
+      limit,
+      unit: 'ms of CPU time',
+    });
+    const alone = async (what: string, request: Request, limit?: number) =>
+      row(what, (await cost(request)) - (await way(request)), limit);
+    const change: Request = ['PATCH', '/api/admin/tracks/t_0', { plays_hide: true }];
+    const page: Request = ['GET', '/'];
+    return [
+      await alone('change of a song', change),
+      await alone('commit', ['POST', '/api/admin/commit']),
+      await alone('the artist’s view', ['GET', '/api/admin/state']),
+      await alone('public catalog', ['GET', '/.well-known/tavrin/catalog.json']),
+      row('visitor page after a change', (await cost(change, page)) - (await cost(change)) - (await way(page))),
+      await alone('visitor page', page, 1),
+    ];
+  } finally {
+    await site.stop();
+  }
+}
+
+/** The least of several measurements: whatever else the computer does only ever adds to them. */
+async function perRound(worker: number, client: Client, round: Request[]): Promise<number> {
+  const run = async (rounds: number) => {
+    const before = processorMs(worker);
+    for (let i = 0; i < rounds; i++) {
+      for (const [method, path, body] of round) {
+        const { status, text } = await client.ask(method, path, body);
+        if (status >= 400) throw new Error(`${method} ${path}: ${status} ${text}`);
+      }
+    }
+    return (processorMs(worker) - before) / rounds;
+  };
+  await run(WARM_UP);
+  let least = Number.POSITIVE_INFINITY;
+  for (let i = 0; i < BATCHES; i++) least = Math.min(least, await run(ROUNDS));
+  return least;
+}
+
+function library(): object {
+  const created_at = '2026-01-01T00:00:00Z';
+  const shared = { artist: null, tvr: true, created_at, published_at: created_at };
+  const tracks = Array.from({ length: SONGS }, (_, i) => ({
+    ...shared,
+    id: `t_${i}`,
+    title: `The song that came to me as number ${i}`,
+    genres: ['lofi', 'jazz'],
+    duration: 180,
+    has_audio: true,
+    size: 4_000_000,
+    type: 'audio/mpeg',
+    img: i + 1,
+    langs: ['en'],
+  }));
+  const albums = Array.from({ length: ALBUMS }, (_, i) => ({
+    ...shared,
+    id: `a_${i}`,
+    title: `Album ${i}`,
+    track_ids: tracks.slice(i * 20, i * 20 + 20).map(({ id }) => id),
+    has_cover: false,
+  }));
+  const byId = <T extends { id: string }>(list: T[]) => Object.fromEntries(list.map((one) => [one.id, one]));
+  const site = { name: 'Mia', artist_name: 'Mia', default_lang: 'en', description: '', artists: [] };
+  return { v: 2, vis2: 1, loose_v: 1, site, tracks: byId(tracks), albums: byId(albums) };
+}
+
+/** The runtime's process, which this one started. */
+function workerOf(parent: number): number {
+  const list = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,comm='], { encoding: 'utf8' });
+  for (const line of list.split('\n')) {
+    const [pid, ppid, name = ''] = line.trim().split(/\s+/);
+    if (Number(ppid) === parent && name.includes('workerd')) return Number(pid);
+  }
+  throw new Error('The runtime’s process was not found.');
+}
+
+/** The processor time that the runtime's one working thread has used so far. */
+function processorMs(pid: number): number {
+  const file = `/proc/${pid}/schedstat`;
+  if (existsSync(file)) return Number(readFileSync(file, 'utf8').split(' ')[0]) / 1e6;
+  const time = execFileSync('ps', ['-o', 'time=', '-p', String(pid)], { encoding: 'utf8' });
+  const [seconds = 0, minutes = 0, hours = 0] = time.trim().split(':').map(Number).reverse();
+  return ((hours * 60 + minutes) * 60 + seconds) * 1000;
+}

@@ -1,0 +1,241 @@
+// The built artist site on one computer, in the same runtime as at Cloudflare: its Worker, a bucket and its static
+// files. Requests that it sends out go to the doubles of the outside world, or really to this computer.
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { fileURLToPath } from 'node:url';
+import { Log, LogLevel, Miniflare, type Request, Response } from 'miniflare';
+
+const COMPATIBILITY_DATE = '2026-04-01';
+const SCHEDULED = '/cdn-cgi/handler/scheduled';
+const CONTENTS = '/cdn-cgi/contents';
+/**
+ * Stands before the site. The runtime's own way to fire the scheduled entry by a request stops at the layer of the
+ * static files, and its view of the bucket from outside asks anew for every field of every object.
+ */
+const FRONT = `
+import site from './index.js';
+export default {
+  ...site,
+  async fetch(request, env, ctx) {
+    const { pathname, searchParams } = new URL(request.url);
+    if (pathname === '${CONTENTS}') return Response.json(await contents(env.BUCKET));
+    if (pathname !== '${SCHEDULED}') return site.fetch(request, env, ctx);
+    const scheduledTime = Number(searchParams.get('time')) || Date.now();
+    await site.scheduled({ scheduledTime, cron: '* * * * *', noRetry() {} }, env, ctx);
+    return new Response('ok');
+  },
+};
+async function contents(bucket) {
+  const found = {};
+  for (let cursor, page; !page || page.truncated; cursor = page.cursor) {
+    page = await bucket.list({ cursor });
+    for (const { key, etag } of page.objects) found[key] = etag;
+  }
+  return found;
+}`;
+const LOOPBACK = /^(localhost|127(\.\d+){3}|\[::1\])$/;
+
+export type SiteOptions = {
+  /** 0 or nothing takes any free port. */
+  port?: number;
+  /** The folder that keeps the bucket; without one the site forgets everything when it stops. */
+  data?: string;
+  /** The site's settings (`TVR_…`, `SITE_URL`, `SKIN_INDEX_URL`). */
+  env?: Record<string, string | undefined>;
+  /** The built site: a folder with `src/index.js` and `public`. */
+  build?: string;
+  /** Where a request to the outside really goes: an address on this computer, or nothing. */
+  lead?: (url: URL) => string | undefined;
+  /** Source of a module that stands in front of the site, which it imports from `./index.js`. */
+  front?: string;
+  /** Gets each line that the site writes to its console. */
+  log?: (line: string) => void;
+};
+
+export type Site = {
+  /** The address without a slash at its end. */
+  url: string;
+  bucket: Bucket;
+  /** The keys of all objects in the bucket with their etags: equal as long as nothing was written. */
+  contents(): Promise<Record<string, string>>;
+  /** Lines of the site's console, oldest first. */
+  lines: string[];
+  client(visitor?: Visitor): Client;
+  /** Fires the scheduled entry, as the platform does every minute. */
+  scheduled(time?: number | Date): Promise<void>;
+  stop(): Promise<void>;
+};
+
+type RuntimeBucket = Awaited<ReturnType<Miniflare['getR2Bucket']>>;
+type RuntimeObject = NonNullable<Awaited<ReturnType<RuntimeBucket['get']>>>;
+/** The site's bucket, as a test looks into it and fills it. */
+export type Bucket = Omit<RuntimeBucket, 'get'> & {
+  get(key: string): Promise<(Omit<RuntimeObject, 'json'> & { json<T>(): Promise<T> }) | null>;
+};
+
+/** Who asks. */
+export type Visitor = {
+  /** Two letters, as the platform attaches them to the request. */
+  country?: string;
+  ip?: string;
+  agent?: string;
+  /** Another address of the same site, for example its own domain. */
+  origin?: string;
+  /** Sent with every request. */
+  headers?: Record<string, string>;
+};
+
+export type Ask = {
+  method?: string;
+  headers?: Record<string, string>;
+  /** An object goes as JSON; a stream goes without a length. */
+  body?: object | string | Uint8Array | ReadableStream;
+};
+
+export type Answer = {
+  status: number;
+  headers: Headers;
+  cookies: string[];
+  text: string;
+  bytes: Uint8Array;
+  // biome-ignore lint/suspicious/noExplicitAny: its members are what a test is about to check
+  json: any;
+};
+
+/** A browser as far as a test needs one: it keeps its cookies and follows no redirect. */
+export type Client = {
+  cookies: Map<string, string>;
+  ask(method: string, path: string, body?: Ask['body'], headers?: Record<string, string>): Promise<Answer>;
+  get(path: string, headers?: Record<string, string>): Promise<Answer>;
+};
+
+export async function startSite(options: SiteOptions = {}): Promise<Site> {
+  const build = options.build ?? join(distFolder(), 'site');
+  const files = join(build, 'public');
+  mkdirSync(files, { recursive: true });
+  const lines: string[] = [];
+  const runtime = new Miniflare({
+    name: 'site',
+    host: '127.0.0.1',
+    port: options.port ?? 0,
+    log: new Log(LogLevel.NONE),
+    modules: [
+      { type: 'ESModule', path: 'front.js', contents: options.front ?? FRONT },
+      { type: 'ESModule', path: 'index.js', contents: readFileSync(join(build, 'src/index.js'), 'utf8') },
+    ],
+    compatibilityDate: COMPATIBILITY_DATE,
+    bindings: definedOnly(options.env ?? {}),
+    r2Buckets: { BUCKET: 'site' },
+    r2Persist: options.data ?? false,
+    analyticsEngineDatasets: { TVR_STATS: { dataset: 'tvr_site_stats' } },
+    assets: { directory: files, binding: 'ASSETS', routerConfig: { has_user_worker: true } },
+    cf: {},
+    outboundService: (request: Request) => goOut(request, options.lead),
+    handleRuntimeStdio(stdout: Readable, stderr: Readable) {
+      for (const stream of [stdout, stderr]) {
+        stream.setEncoding('utf8').on('data', (text: string) => {
+          for (const line of text.split('\n').filter(Boolean)) {
+            lines.push(line);
+            options.log?.(line);
+          }
+        });
+      }
+    },
+  });
+  const url = (await runtime.ready).origin;
+  return {
+    url,
+    bucket: (await runtime.getR2Bucket('BUCKET')) as unknown as Bucket,
+    contents: async () => (await fetch(url + CONTENTS)).json() as Promise<Record<string, string>>,
+    lines,
+    client: (visitor = {}) => makeClient(runtime, url, visitor),
+    async scheduled(time = Date.now()) {
+      const answer = await fetch(`${url}${SCHEDULED}?time=${Number(time)}`);
+      if (!answer.ok) throw new Error(`The scheduled run failed: ${await answer.text()}`);
+    },
+    stop: () => runtime.dispose(),
+  };
+}
+
+/** The folder of the build: named by the environment, else found from here upwards. */
+export function distFolder(): string {
+  if (process.env['TVR_DIST']) return process.env['TVR_DIST'];
+  let folder = dirname(fileURLToPath(import.meta.url));
+  while (!existsSync(join(folder, 'package.json'))) folder = dirname(folder);
+  return join(folder, 'dist');
+}
+
+function definedOnly(env: Record<string, string | undefined>): Record<string, string> {
+  return Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined));
+}
+
+/** Addresses on this computer are meant as they stand; everything else has a double or is out of reach. */
+async function goOut(request: Request, lead: SiteOptions['lead']): Promise<Response> {
+  const url = new URL(request.url);
+  const address = LOOPBACK.test(url.hostname) ? url.href : lead?.(url);
+  if (!address) return new Response(`Nothing stands for ${url.host} on this computer.`, { status: 502 });
+  const headers = Object.fromEntries(request.headers);
+  delete headers['host'];
+  const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
+  const answer = await fetch(address, {
+    method: request.method,
+    headers,
+    redirect: 'manual',
+    signal: request.signal,
+    ...(hasBody && { body: await request.arrayBuffer() }),
+  });
+  const kept = new Headers(answer.headers);
+  for (const name of ['content-encoding', 'content-length', 'transfer-encoding']) kept.delete(name);
+  const bodiless = answer.status === 204 || answer.status === 304;
+  return new Response(bodiless ? null : await answer.arrayBuffer(), {
+    status: answer.status,
+    headers: Object.fromEntries(kept),
+  });
+}
+
+function makeClient(runtime: Miniflare, url: string, visitor: Visitor): Client {
+  const cookies = new Map<string, string>();
+  const standing = {
+    ...(visitor.ip && { 'cf-connecting-ip': visitor.ip }),
+    ...(visitor.agent && { 'user-agent': visitor.agent }),
+    ...visitor.headers,
+  };
+  const ask: Client['ask'] = async (method, path, body, headers = {}) => {
+    const plain = typeof body === 'object' && !(body instanceof Uint8Array) && !(body instanceof ReadableStream);
+    const content = plain ? JSON.stringify(body) : body;
+    const sized = typeof content === 'string' || content instanceof Uint8Array;
+    const cookie = [...cookies].map(([name, value]) => `${name}=${value}`).join('; ');
+    const answer = await runtime.dispatchFetch(new URL(path, visitor.origin ?? url), {
+      method,
+      redirect: 'manual',
+      headers: {
+        ...(cookie && { cookie }),
+        ...(plain && { 'content-type': 'application/json' }),
+        ...(sized && { 'content-length': String(Buffer.byteLength(content)) }),
+        ...standing,
+        ...headers,
+      },
+      ...(visitor.country && { cf: { country: visitor.country as 'KR' } }),
+      ...(content !== undefined && { body: content, duplex: 'half' }),
+    });
+    const set = answer.headers.getSetCookie();
+    for (const line of set) {
+      const [, name = '', value = ''] = /^([^=]*)=([^;]*)/.exec(line) ?? [];
+      if (value === '' || /;\s*max-age=0/i.test(line)) cookies.delete(name);
+      else cookies.set(name, value);
+    }
+    const bytes = new Uint8Array(await answer.arrayBuffer());
+    const text = new TextDecoder().decode(bytes);
+    const type = answer.headers.get('content-type') ?? '';
+    return {
+      status: answer.status,
+      headers: new Headers(Object.fromEntries(answer.headers)),
+      cookies: set,
+      text,
+      bytes,
+      json: type.startsWith('application/json') && text ? JSON.parse(text) : undefined,
+    };
+  };
+  return { cookies, ask, get: (path, headers) => ask('GET', path, undefined, headers) };
+}

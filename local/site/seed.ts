@@ -1,0 +1,29 @@
+// Fills a running site the way an artist's programs do: through its own API.
+import type { Answer, Client, Site } from './index.ts';
+
+/** Bytes that pass as audio where nobody listens. */
+export const SOUND = new Uint8Array(2048).fill(0x55);
+
+/** The artist's requests on a site that runs with `TVR_ADMIN_TOKEN`, which stands in for a login. */
+export function artistOf(site: Site, token: string): Client {
+  return site.client({ headers: { authorization: `Bearer ${token}` } });
+}
+
+/** A song with audio. `query` `?defer=1` leaves the commit to the caller. */
+export async function addSong(artist: Client, fields: object = {}, audio = SOUND, query = ''): Promise<string> {
+  const song = { title: 'Song', genres: ['lofi'], duration: 180, ...fields };
+  const { track } = expectOk(await artist.ask('POST', `/api/admin/tracks${query}`, song)).json;
+  const type = { 'content-type': 'audio/mpeg' };
+  expectOk(await artist.ask('PUT', `/api/admin/tracks/${track.id}/audio${query}`, audio, type));
+  return track.id;
+}
+
+export async function addAlbum(artist: Client, track_ids: string[], fields: object = {}): Promise<string> {
+  const album = { title: 'Album', track_ids, ...fields };
+  return expectOk(await artist.ask('POST', '/api/admin/albums', album)).json.album.id;
+}
+
+export function expectOk(answer: Answer): Answer {
+  if (answer.status >= 300) throw new Error(`${answer.status} ${answer.text}`);
+  return answer;
+}
