@@ -114,14 +114,13 @@ class Maker {
   readonly heat = new Map<number, number>();
   private readonly names = new Set(ARTISTS.map((artist) => artist.name));
   private readonly titles = new Set<string>();
-  private readonly covers: Deck;
+  private readonly covers = new Deck(COVERS);
+  private readonly songPictures = new Deck(COVERS);
 
   constructor(
     private readonly options: CatalogOptions & { seed: number },
     private readonly now: number,
-  ) {
-    this.covers = new Deck(COVERS);
-  }
+  ) {}
 
   addArtist(index: number, limit: number) {
     const random = chance(this.options.seed, index + 1);
@@ -158,7 +157,7 @@ class Maker {
       for (let k = 0; k < album.size && this.tracks.length < limit; k++) {
         const title = album.songs[k] ?? this.newTitle(artist.language, random, used);
         used.add(title);
-        const cover = own || title === album.title ? album.cover : this.covers.draw(random);
+        const cover = own || title === album.title ? album.cover : this.songPictures.draw(random);
         ids.push(this.addTrack(site, artist, title, cover, released, fame, random));
       }
       if (ids.length === 0) return;
@@ -252,7 +251,7 @@ class Maker {
       cc: one(tongue.countries, random),
       language,
       genres,
-      portrait: random() < 0.45 ? { art: one(PORTRAITS, random), hue: 0 } : this.covers.draw(random),
+      portrait: random() < 0.3 ? { art: one(PORTRAITS, random), hue: 0 } : this.covers.draw(random),
       about: one(tongue.about, random),
       albums,
       singles: (albums.length ? 0 : 1) + Math.floor(random() ** 2 * SONGS_AN_ARTIST),
@@ -339,19 +338,26 @@ function makeMembers(count: number, seed: number, { avatar, base }: CatalogOptio
   });
 }
 
-/** Members collect what fits together: one main genre or one language, with a few guests. */
+/** Members collect what fits together, mostly in their own language. */
 function makePlaylists(tracks: Track[], members: Member[], seed: number, now: number): Playlist[] {
   const count = Math.max(8, Math.ceil(tracks.length / 120));
   const playlists: Playlist[] = [];
+  const byLanguage = new Map<string, Track[]>();
+  for (const track of tracks) {
+    const list = byLanguage.get(track.l![0]!);
+    if (list) list.push(track);
+    else byLanguage.set(track.l![0]!, [track]);
+  }
   for (let i = 0; i < count && tracks.length >= 20; i++) {
     const random = chance(seed, 9_000_011 + i);
     const language = weighted(SPREAD, random);
-    const first = one(tracks, random);
+    const sung = byLanguage.get(language) ?? tracks;
+    const first = one(sung, random);
     const size = 10 + Math.floor(random() ** 2 * 50);
     const ids = new Set([first.id]);
-    for (let tries = 0; ids.size < size && tries < size * 40; tries++) {
-      const track = one(tracks, random);
-      const fits = track.g![0] === first.g![0] || track.m![0] === first.m![0] || random() < 0.08;
+    for (let tries = 0; ids.size < size && tries < size * 20; tries++) {
+      const track = one(random() < 0.8 ? sung : tracks, random);
+      const fits = mainOf(track.g![0]!) === mainOf(first.g![0]!) || track.m![0] === first.m![0] || random() < 0.2;
       if (fits) ids.add(track.id);
     }
     if (ids.size < 10) continue;
@@ -371,31 +377,34 @@ function makePlaylists(tracks: Track[], members: Member[], seed: number, now: nu
 
 const PORTRAITS = ['p-mint', 'p-night', 'p-ray', 'p-sea', 'p-sky', 'p-sora', 'p-sun', 'p-violet', 'portrait'];
 
-/** The covers: the colour of each, and whether it may be turned into other colours. */
-const TINTS: Record<string, [string, boolean?]> = {
+/** By how many degrees most covers may be turned. The others name what suits them: a green sun looks wrong. */
+const HUES = [0, 40, 85, 130, 180, 225, 275, 320];
+
+/** The covers: the colour of each, and the turns that make other covers of it. */
+const TINTS: Record<string, [tint: string, hues?: number[]]> = {
   aquarium: ['2b7683'],
-  arch: ['d7805f', true],
-  blinds: ['a13d29', true],
+  arch: ['d7805f', HUES],
+  blinds: ['a13d29', HUES],
   cherries: ['d22945'],
-  chrome: ['97c41a', true],
-  clouds: ['607dc5', true],
-  clouds2: ['54a8af', true],
-  contour: ['152c4b', true],
-  contour2: ['49152d', true],
-  dunes: ['d9715c', true],
-  facade: ['3c3f7a', true],
-  flower: ['be4d58', true],
+  chrome: ['97c41a', HUES],
+  clouds: ['607dc5', [0, 40, 320]],
+  clouds2: ['54a8af', [0, 40, 320]],
+  contour: ['152c4b', HUES],
+  contour2: ['49152d', HUES],
+  dunes: ['d9715c', [0, 40, 180, 225, 275, 320]],
+  facade: ['3c3f7a', HUES],
+  flower: ['be4d58', HUES],
   flower2: ['8632b0'],
   forest: ['5d6f62'],
-  impasto: ['3f7fb5', true],
+  impasto: ['3f7fb5', [0, 85, 180, 320]],
   iris: ['36968e'],
-  jelly: ['1d395f', true],
-  jelly2: ['40115c', true],
+  jelly: ['1d395f', HUES],
+  jelly2: ['40115c', HUES],
   moon: ['b7a17c'],
   moon2: ['8a6f9a'],
-  ocean: ['8a6f9a', true],
-  orbs: ['5f6fd0', true],
-  orbs2: ['4dcd7a', true],
+  ocean: ['8a6f9a', [0, 40, 180, 225]],
+  orbs: ['5f6fd0', HUES],
+  orbs2: ['4dcd7a', HUES],
   'p-mint': ['5fae83'],
   'p-night': ['4a4780'],
   'p-ray': ['dd432d'],
@@ -404,23 +413,22 @@ const TINTS: Record<string, [string, boolean?]> = {
   'p-sora': ['7fa9b0'],
   'p-sun': ['e29672'],
   'p-violet': ['a656d3'],
-  papercut: ['ea884f', true],
-  papercut2: ['2ed09e', true],
+  papercut: ['ea884f', HUES],
+  papercut2: ['2ed09e', HUES],
   pool: ['4dc7da'],
   portrait: ['5dc3b8'],
-  rain: ['3c4a80', true],
-  ridges: ['4a7077', true],
-  riso: ['d53a0f', true],
-  silk: ['6f4bba', true],
-  silk2: ['52a2c4', true],
+  rain: ['3c4a80', [0, 225, 275]],
+  ridges: ['4a7077', HUES],
+  riso: ['d53a0f', HUES],
+  silk: ['6f4bba', HUES],
+  silk2: ['52a2c4', HUES],
   smoke: ['8a8a92'],
-  streaks: ['ab3943', true],
-  waves: ['35568f', true],
+  streaks: ['ab3943', HUES],
+  waves: ['35568f', HUES],
 };
-const HUES = [0, 40, 85, 130, 180, 225, 275, 320];
 const COVERS: Picture[] = Object.entries(TINTS)
   .filter(([art]) => !PORTRAITS.includes(art))
-  .flatMap(([art, [, turns]]) => (turns ? HUES : [0]).map((hue) => ({ art, hue })));
+  .flatMap(([art, [, hues]]) => (hues ?? [0]).map((hue) => ({ art, hue })));
 
 /** Deals every cover once before one comes again, and never the same motif within a few releases. */
 class Deck {
@@ -430,15 +438,18 @@ class Deck {
   draw(random: Random): Picture {
     if (this.cards.length < 12) this.cards = [...this.cards, ...this.all];
     let at = Math.floor(random() * this.cards.length);
-    for (let tries = 0; tries < 12 && this.recent.includes(this.cards[at]!.art); tries++)
+    for (let tries = 0; tries < 12 && this.recent.includes(motif(this.cards[at]!)); tries++)
       at = (at + 7) % this.cards.length;
     const card = this.cards[at]!;
     this.cards[at] = this.cards[this.cards.length - 1]!;
     this.cards.pop();
-    this.recent = [card.art, ...this.recent.slice(0, 11)];
+    this.recent = [motif(card), ...this.recent.slice(0, 11)];
     return card;
   }
 }
+
+/** `silk2` is `silk` in other colours. */
+const motif = ({ art }: Picture) => art.replace(/\d$/, '');
 
 const tints = new Map<string, string>();
 

@@ -16,7 +16,7 @@ import { fillSite, type Login } from './fill.ts';
 import { songs } from './solenne.ts';
 
 /** The first of two ports; sites and service remember addresses, so each pair of ports has a folder of its own. */
-const FIRST_PORT = 47_210;
+const FIRST_PORT = 27_210;
 const TRACKS = 900;
 
 const { TVR_DIST: dist = 'dist', TVR_ELECTRON: electron } = process.env;
@@ -99,9 +99,15 @@ async function openPlayer(dataDir: string, env: Record<string, string>): Promise
   endings.push(player.kill);
   if (!headless) return 'The player is open.';
   const picture = join(dist, 'player.png');
-  await player.page.waitFor('main .card, main .tile, main [data-track]').catch(() => {});
+  await player.page.waitFor(picturesAreThere).catch(() => {});
   await player.page.screenshot(picture);
   return `There is no display, so the player runs unseen; this is how it looks: ${picture}`;
+}
+
+/** Runs in the page: whether it shows pictures, all of them loaded. */
+function picturesAreThere(): boolean {
+  const pictures = [...document.images].filter((one) => one.getBoundingClientRect().top < innerHeight);
+  return pictures.length > 0 && pictures.every((one) => one.complete);
 }
 
 /** Renders and encodes what is missing: once, on all cores. */

@@ -146,6 +146,22 @@ describe('search engines', () => {
   });
 });
 
+test('a stored page without its data is shown as it is, at the home address', async () => {
+  const choose = () => put('skin', { name: 'light' });
+  expectOk(await choose());
+  await site.client().get('/');
+  await expect.poll(() => site.bucket.head('meta/page.html')).toBeTruthy();
+  const { customMetadata } = (await site.bucket.head('meta/page.html'))!;
+  await site.bucket.put('meta/page.html', '<p>Bare</p>', { customMetadata });
+  // The same choice leaves everything as it is, but for what the instance remembers.
+  expectOk(await choose());
+  const answers = await Promise.all(['/', '/songs'].map((path) => site.client().get(path)));
+  expect(answers.map(({ status, text }) => [status, text])).toEqual([
+    [200, '<p>Bare</p>'],
+    [404, '<p>Bare</p>'],
+  ]);
+});
+
 test('a page with ads lets its scripts run by a number that no other answer has', async () => {
   const { db, etag } = await database();
   db.site.ads = { on: true, client: 'ca-pub-0123456789012345', top: '123456' };

@@ -12,9 +12,9 @@ import {
 } from './lookroutes.ts';
 import { DATA_TAG, imageOrigin, type SeoContext } from './pagedata.ts';
 import type { PageData } from './pagedata-types.ts';
-import { learnSub, seoData, seoFile, seoPage, seoRoute, seoStringsFor, srtText } from './seo.ts';
+import { learnSub, scriptJson, seoFile, seoPage, seoRoute, seoStringsFor, srtText } from './seo.ts';
 import type { Route } from './seoviews.ts';
-import { type BuiltPage, buildPage, makeStamp, NONCE_ATTRIBUTE } from './skin.ts';
+import { buildPage, makeStamp, NONCE_ATTRIBUTE } from './skin.ts';
 import { statsVisit } from './stats.ts';
 
 const MEMO_MS = 30_000;
@@ -40,7 +40,7 @@ const SETUP_POLICY = [
 /** A drawn page in three pieces: only the first differs from one address to another. */
 interface Page {
   top: string;
-  /** The data element, nearly all of the page's length. */
+  /** The page's data as JSON, nearly all of its length; empty when it has none. */
   data: Uint8Array;
   end: string;
 }
@@ -51,8 +51,8 @@ interface PageMemo {
   at: number;
   page: Page;
   seo: SeoContext;
-  /** The page's data, read on first need; null when the page holds none. */
-  d?: PageData | null;
+  /** The page's data; absent when the page holds none that can be read. */
+  d: PageData | undefined;
   pages: Map<string, RoutePage>;
   etag: string;
   /** Ads come with scripts, which every answer has to let in anew. */
@@ -182,37 +182,44 @@ export async function loadMemo(env: Env, request: Request, ctx: ExecutionContext
     env.BUCKET.get(KEY.page),
   ]);
   const stamp = makeStamp(db?.etag, ui?.etag);
-  const { stamp: storedStamp, seo: storedSeo } = stored?.customMetadata ?? {};
-  let built: Omit<BuiltPage, 'data'> & { data?: PageData };
-  if (stored && storedStamp === stamp) {
-    built = { html: await stored.text(), stamp, seo: readSeo(storedSeo, request) };
-  } else {
-    await stored?.body.cancel();
-    const drawn = await buildPage(env, request);
-    if (gen === PAGE_GEN) ctx.waitUntil(storePage(env, drawn));
-    built = drawn;
-  }
+  const isFresh = stored && stored.customMetadata?.['stamp'] === stamp;
+  if (!isFresh) await stored?.body.cancel();
+  const made = isFresh ? await readPage(stored, request) : await drawPage(env, request);
+  if (!isFresh && gen === PAGE_GEN) ctx.waitUntil(storePage(env, made));
   box.memo = {
+    ...made,
     gen,
     at: Date.now(),
-    page: split(built.html),
-    seo: built.seo,
-    d: built.data,
     pages: new Map(),
-    etag: `"p${built.stamp.replace(/[^a-z0-9]/gi, '').slice(0, 60)}"`,
-    ads: built.html.includes(NONCE_ATTRIBUTE),
+    etag: `"p${made.stamp.replace(/[^a-z0-9]/gi, '').slice(0, 60)}"`,
+    ads: made.page.end.includes(NONCE_ATTRIBUTE),
   };
   return box.memo;
 }
 
-/** A page that could not be stored is drawn again by the next who needs it. */
-async function storePage(env: Env, { html, stamp, seo }: BuiltPage): Promise<void> {
-  const options = { httpMetadata: { contentType: HTML }, customMetadata: { stamp, seo: JSON.stringify(seo) } };
-  await env.BUCKET.put(KEY.page, html, options).catch(() => {});
+type MadePage = Pick<PageMemo, 'page' | 'seo' | 'd'> & { stamp: string };
+
+async function drawPage(env: Env, request: Request): Promise<MadePage> {
+  const { frame, data, stamp, seo } = await buildPage(env, request);
+  const page = { ...split(frame), data: new TextEncoder().encode(scriptJson(data)) };
+  return { page, d: data, stamp, seo };
 }
 
-function readSeo(stored: string | undefined, request: Request): SeoContext {
-  const known = parseJson(stored ?? '');
+async function readPage(stored: R2ObjectBody, request: Request): Promise<MadePage> {
+  const { stamp = '', seo = '' } = stored.customMetadata ?? {};
+  const page = split(await stored.text());
+  const d = parseJson(new TextDecoder().decode(page.data));
+  return { page, d: isObject(d) ? (d as unknown as PageData) : undefined, stamp, seo: readSeo(seo, request) };
+}
+
+/** A page that could not be stored is drawn again by the next who needs it. */
+async function storePage(env: Env, { page, stamp, seo }: MadePage): Promise<void> {
+  const options = { httpMetadata: { contentType: HTML }, customMetadata: { stamp, seo: JSON.stringify(seo) } };
+  await env.BUCKET.put(KEY.page, joined(page), options).catch(() => {});
+}
+
+function readSeo(stored: string, request: Request): SeoContext {
+  const known = parseJson(stored);
   const unknown = { origin: new URL(request.url).origin, lang: 'en', gsv: '', off: false, img: '', gm: '', gro: '' };
   return isObject(known) ? { ...unknown, ...known } : unknown;
 }
@@ -223,7 +230,6 @@ async function routePage(env: Env, request: Request, memo: PageMemo, route: Rout
   const known = memo.pages.get(key);
   if (known) return known;
   const { page, seo } = memo;
-  if (memo.d === undefined) memo.d = seoData(new TextDecoder().decode(page.data)) ?? null;
   const drawn = memo.d
     ? seoPage(
         page.top,
@@ -257,11 +263,10 @@ async function lyricsOf(env: Env, d: PageData, { k, id }: Route): Promise<string
 }
 
 function split(html: string): Page {
-  const encoder = new TextEncoder();
-  const start = html.indexOf(DATA_TAG);
-  const end = html.indexOf('</script>', start) + '</script>'.length;
-  if (start === -1) return { top: html, data: new Uint8Array(), end: '' };
-  return { top: html.slice(0, start), data: encoder.encode(html.slice(start, end)), end: html.slice(end) };
+  const start = html.indexOf(DATA_TAG) + DATA_TAG.length;
+  const end = html.indexOf('</script>', start);
+  if (start < DATA_TAG.length || end === -1) return { top: html, data: new Uint8Array(), end: '' };
+  return { top: html.slice(0, start), data: new TextEncoder().encode(html.slice(start, end)), end: html.slice(end) };
 }
 
 function joined({ top, data, end }: Page): Uint8Array {

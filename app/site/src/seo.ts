@@ -4,7 +4,7 @@ import { esc, html, type Markup, trusted } from '../../common/html.ts';
 import { assetText } from './assets.ts';
 import { apiBase, type Env, isObject, parseJson, sha256Hex, siteBox } from './common.ts';
 import { type Database, loadDb } from './db.ts';
-import { DATA_TAG, normalizeCatalog, pageSource, type SeoContext } from './pagedata.ts';
+import { normalizeCatalog, pageSource, type SeoContext } from './pagedata.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from './pagedata-types.ts';
 import {
   absolute,
@@ -58,15 +58,6 @@ export function seoRoute(path: string): Route | undefined {
   if (path === '/songs' || path === '/albums') return { k: path.slice(1) as 'songs' | 'albums', id: '' };
   const [, k, id] = /^\/(song|album|m)\/([a-z0-9_-]{1,64})$/.exec(path) ?? [];
   return k && id ? { k: k as 'song' | 'album' | 'm', id } : undefined;
-}
-
-/** The data that a drawn page carries. */
-export function seoData(page: string): PageData | undefined {
-  const start = page.indexOf(DATA_TAG);
-  const end = page.indexOf('</script>', start);
-  if (start === -1 || end === -1) return undefined;
-  const data = parseJson(page.slice(start + DATA_TAG.length, end));
-  return isObject(data) ? (data as unknown as PageData) : undefined;
 }
 
 const texts = new Map<string, Promise<Texts>>();
@@ -154,10 +145,12 @@ function headOf(view: View, d: PageData, c: SeoContext): string {
   return lines.flatMap((line) => (line ? `${line}\n` : [])).join('');
 }
 
-/** JSON that can't end the script element it stands in. */
+/** JSON that can't end the script element it stands in. Single signs are found much faster than a class of them. */
 export function scriptJson(data: unknown): string {
-  const signs: Record<string, string> = { '<': '\\u003c', '\u2028': '\\u2028', '\u2029': '\\u2029' };
-  return JSON.stringify(data).replace(/[<\u2028\u2029]/g, (sign) => signs[sign]!);
+  return JSON.stringify(data)
+    .replaceAll('<', '\\u003c')
+    .replaceAll('\u2028', '\\u2028')
+    .replaceAll('\u2029', '\\u2029');
 }
 
 /** Puts the lines into the head in place of what the skin says there, and names the page's language. */

@@ -28,11 +28,12 @@ export interface AdsConfig {
 }
 
 export interface BuiltPage {
-  html: string;
+  /** The page, its data element empty. */
+  frame: string;
+  data: PageData;
   /** Tells what it was made from. */
   stamp: string;
   seo: SeoContext;
-  data: PageData;
 }
 
 export async function buildPage(env: Env, request: Request): Promise<BuiltPage> {
@@ -41,7 +42,7 @@ export async function buildPage(env: Env, request: Request): Promise<BuiltPage> 
     loadSkin(env, request, ui.skin),
     buildPageData(env, request, ui),
   ]);
-  return { html: renderSkin(skin, data, cs), stamp: makeStamp(db?.etag, etag), seo, data };
+  return { frame: renderFrame(skin, data, cs), data, stamp: makeStamp(db?.etag, etag), seo };
 }
 
 /** Another stamp means that a page is out of date. The footer names the year. */
@@ -56,7 +57,13 @@ export async function loadSkin(env: Env, request: Request, name: string): Promis
   return (await assetText(env, request, `/_skins/${builtin}`)) ?? MINIMAL_SKIN;
 }
 
-export function renderSkin(given: string, data: PageData, site: CatalogSite): string {
+/** The whole page in one text. */
+export function renderSkin(skin: string, data: PageData, site: CatalogSite): string {
+  const frame = renderFrame(skin, data, site);
+  return insert(frame, [[frame.indexOf(DATA_TAG) + DATA_TAG.length, scriptJson(data)]]);
+}
+
+function renderFrame(given: string, data: PageData, site: CatalogSite): string {
   const skin = withoutNonce(given);
   const names = placeholdersOf(skin);
   const ads = adsConfig(site.ads);
@@ -102,7 +109,7 @@ export function renderSkin(given: string, data: PageData, site: CatalogSite): st
   const isKit = names.has('hero') || classesOf(body).includes('tvr-kit');
   const ending = html`${
     !names.has('footer') && [!names.has('ad_bottom') && spots.bottom, html`<div class="tvr-adminbar">${footer}</div>\n`]
-  }${trusted(dataAndScripts(data, ads))}`;
+  }${trusted(dataAndScripts(ads))}`;
   return insert(page, [
     [firstTag(tags, 'close', 'head')?.at ?? start, ads ? loader(ads) : ''],
     [head ?? start, styleSheets(isKit) + ownColour(site)],
@@ -195,10 +202,10 @@ function ownColour({ profile_color }: CatalogSite): string {
   return profile_color && `<style>body{--tvr-hero-c:${profile_color}}</style>`;
 }
 
-function dataAndScripts(data: PageData, ads: AdsConfig | undefined): string {
+function dataAndScripts(ads: AdsConfig | undefined): string {
   const nonce = ads ? NONCE_ATTRIBUTE : '';
   const script = (name: string) => `<script src="/_app/${name}.js?v=${RENDER_VERSION}"${nonce}></script>\n`;
-  return `${DATA_TAG}${scriptJson(data)}</script>\n${script('strings')}${script('visitor')}`;
+  return `${DATA_TAG}</script>\n${script('strings')}${script('visitor')}`;
 }
 
 // Ads of the network that the artist has an account with

@@ -12,7 +12,7 @@ export const PLACEHOLDER = /\{\{\s*([a-z_]+)\s*\}\}/g;
 export const POWERED_BY = `Powered by ${new URL(SERVICE_ORIGIN).hostname}`;
 
 /** The first that fits names the reason of the refusal. */
-const SKIN_FORBIDDEN: [what: string, found: (skin: string, parts: Piece[]) => boolean][] = [
+const SKIN_FORBIDDEN: [what: string, isIn: (skin: string, parts: Piece[]) => boolean][] = [
   ['script', has(/<\s*script\b/i)],
   ['on*=', hasHandler],
   ['javascript:', has(/(?:java|vb)script\s*:/i)],
@@ -59,11 +59,16 @@ export function checkSkin(skin: unknown): SkinError | undefined {
       return { code: 'err.skin.placeholder', params: { name: `{{${name}}}` } };
     }
   }
-  const parts = [...pieces(skin)];
-  const what =
-    SKIN_FORBIDDEN.find(([, found]) => found(skin, parts))?.[0] ??
-    (hidesPowered(skin, parts) ? `hiding "${POWERED_BY}"` : undefined);
+  const what = forbiddenIn(skin);
   return what === undefined ? undefined : { code: 'err.skin.forbidden', params: { what } };
+}
+
+/** What a skin of any length holds that none may hold. */
+export function forbiddenIn(skin: string): string | undefined {
+  const parts = [...pieces(skin)];
+  const found = SKIN_FORBIDDEN.find(([, isIn]) => isIn(skin, parts));
+  if (found) return found[0];
+  return hidesPowered(skin, parts) ? `hiding "${POWERED_BY}"` : undefined;
 }
 
 function has(pattern: RegExp): (skin: string) => boolean {

@@ -1,3 +1,35 @@
-import { contextBridge } from 'electron';
+// Puts the `tvr` object into the player page, member by member from the table.
+import { contextBridge, ipcRenderer, webUtils } from 'electron';
+import { type Bridge, TABLE } from './table.ts';
 
-contextBridge.exposeInMainWorld('tvr', {});
+type Member = { kind: string; tidy?: (...args: unknown[]) => unknown[] };
+
+const tvr = members(TABLE, '') as Bridge;
+tvr.platform = process.platform;
+tvr.up.pathOf = (file) => {
+  try {
+    return webUtils.getPathForFile(file) || '';
+  } catch {
+    return '';
+  }
+};
+contextBridge.exposeInMainWorld('tvr', tvr);
+
+function members(group: object, prefix: string): object {
+  return Object.fromEntries(
+    Object.entries(group).map(([key, entry]) => [
+      key,
+      'kind' in entry ? member(prefix + key, entry) : members(entry, `${prefix}${key}.`),
+    ]),
+  );
+}
+
+function member(name: string, { kind, tidy }: Member) {
+  if (kind === 'sync') return () => ipcRenderer.sendSync(name);
+  if (kind === 'event') {
+    return (listener: (...payload: unknown[]) => void) => {
+      ipcRenderer.on(name, (_event, ...payload) => listener(...payload));
+    };
+  }
+  return (...args: unknown[]) => ipcRenderer.invoke(name, ...(tidy ? tidy(...args) : args));
+}

@@ -1,0 +1,188 @@
+// The texts of every page of the site. English is built in; any other language is one script that registers its table
+// here when it is asked for. This runs before the scripts of the page.
+import { en } from './strings/en.ts';
+import { store, stored } from './visitor/store.ts';
+import type { SiteError, TextParams, TextTable } from './visitor/tvr.ts';
+
+/** In the order of the language chooser. Nobody can list a folder of static files, so this says which packs exist. */
+const LANGS: Record<string, string> = {
+  en: 'English',
+  ko: '한국어',
+  ja: '日本語',
+  de: 'Deutsch',
+  fr: 'Français',
+  es: 'Español',
+  it: 'Italiano',
+  'pt-br': 'Português (Brasil)',
+  ru: 'Русский',
+  tr: 'Türkçe',
+  vi: 'Tiếng Việt',
+  id: 'Bahasa Indonesia',
+  th: 'ไทย',
+  hi: 'हिन्दी',
+  'zh-tw': '繁體中文',
+};
+/** To be raised with every change of a pack: browsers keep the packs until then. */
+const VERSION = '21';
+const STORE_KEY = 'tvr_lang';
+/** Whoever waits for a pack longer than this reads English. */
+const PACK_MS = 5000;
+
+/** Seen under another address, the page still takes its packs from the site that its scripts come from. */
+const packOrigin = foreignOrigin(document.currentScript);
+/** One load per language, shared by all who wait for it. */
+const loads = new Map<string, Promise<boolean>>();
+
+globalThis.TVR ??= {} as TvrGlobal;
+TVR.strings ??= {};
+TVR.strings['en'] = en;
+Object.assign(TVR, {
+  LANGS,
+  V: VERSION,
+  STORE_KEY,
+  lang: 'en',
+  addLang,
+  t,
+  tn,
+  errText,
+  pickLang,
+  loadLang,
+  setLang,
+  langSelect,
+  missingKeys,
+} satisfies Partial<TvrGlobal>);
+
+// Texts
+
+function t(key: string, params?: TextParams): string {
+  const text = textOf(TVR.lang, key) ?? textOf('en', key);
+  if (text === undefined) return key;
+  if (!params) return text;
+  return text.replace(/\{(\w+)\}/g, (whole, name) =>
+    String((Object.hasOwn(params, name) ? params[name] : null) ?? whole),
+  );
+}
+
+function tn(key: string, n: number, params?: TextParams): string {
+  const has = (form: string) => textOf(TVR.lang, `${key}.${form}`) !== undefined;
+  let form = pluralForm(n);
+  if (!has(form)) form = n === 1 && !has('other') ? 'one' : 'other';
+  return t(`${key}.${form}`, { n, ...params });
+}
+
+function errText(error?: SiteError | null): string {
+  const code = error?.code;
+  if (!code) return t('err.network');
+  const text = t(code, error.params ?? {});
+  return text === code ? t('err.unknown', { code }) : text;
+}
+
+function missingKeys(code = TVR.lang): string[] {
+  const has = (key: string) => textOf(code, key) !== undefined;
+  return Object.keys(TVR.strings['en']!).filter((key) => !has(key) && !has(key.replace(/\.one$/, '.other')));
+}
+
+/** Keys can come from a server, so only what a table itself holds counts. */
+function textOf(code: string, key: string): string | undefined {
+  const table = tableOf(code);
+  return table && Object.hasOwn(table, key) ? (table[key] ?? undefined) : undefined;
+}
+
+function tableOf(code: string): TextTable | undefined {
+  return Object.hasOwn(TVR.strings, code) ? TVR.strings[code] : undefined;
+}
+
+function pluralForm(n: number): string {
+  try {
+    return new Intl.PluralRules(TVR.lang).select(n);
+  } catch {
+    return n === 1 ? 'one' : 'other';
+  }
+}
+
+// Languages
+
+function addLang(code: string, table: TextTable, name?: string): void {
+  TVR.strings[code] = Object.assign(tableOf(code) ?? {}, table);
+  if (name && !isOffered(code)) TVR.LANGS[code] = name;
+}
+
+function pickLang(siteDefault: string): string {
+  const preferred = navigator.languages ?? [navigator.language ?? ''];
+  const own = preferred.flatMap((tag) => [tag.toLowerCase(), tag.toLowerCase().split('-')[0]!]);
+  return [stored(STORE_KEY) ?? '', ...own, siteDefault].find(isOffered) ?? 'en';
+}
+
+function isOffered(code: string): boolean {
+  return Object.hasOwn(TVR.LANGS, code);
+}
+
+async function loadLang(code: string): Promise<boolean> {
+  if (tableOf(code)) return true;
+  if (!isOffered(code)) return false;
+  const load = loads.get(code) ?? requestPack(code);
+  loads.set(code, load);
+  return load;
+}
+
+function requestPack(code: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      resolve(tableOf(code) !== undefined);
+    };
+    // A pack that comes later still registers and is there for the next one who asks.
+    const timer = setTimeout(end, PACK_MS);
+    const script = document.createElement('script');
+    script.onload = end;
+    script.onerror = () => {
+      loads.delete(code);
+      end();
+    };
+    script.src = `${packOrigin}/_app/lang/${encodeURIComponent(code)}.js?v=${TVR.V}`;
+    document.head.append(script);
+  });
+}
+
+async function setLang(code: string, remember = false): Promise<string> {
+  const isThere = await loadLang(code);
+  TVR.lang = isThere ? code : 'en';
+  document.documentElement.lang = TVR.lang;
+  if (remember && isThere) store(STORE_KEY, code);
+  return TVR.lang;
+}
+
+function langSelect(box: HTMLElement | null | undefined, after: () => void): void {
+  if (!box) return;
+  const languages = Object.entries(TVR.LANGS);
+  box.hidden = languages.length < 2;
+  if (box.hidden) return;
+  const select = document.createElement('select');
+  select.className = 'tvr-lang-select';
+  for (const [code, name] of languages) {
+    const option = new Option(name, code);
+    // Each name is read out in its own language.
+    option.lang = code;
+    select.add(option);
+  }
+  const label = () => {
+    select.value = TVR.lang;
+    select.title = t('lang.label');
+    select.ariaLabel = select.title;
+  };
+  label();
+  select.addEventListener('change', async () => {
+    select.disabled = true;
+    await setLang(select.value, true);
+    select.disabled = false;
+    label();
+    after();
+  });
+  box.replaceChildren(select);
+}
+
+function foreignOrigin(script: HTMLOrSVGScriptElement | null): string {
+  if (!(script instanceof HTMLScriptElement) || !script.src) return '';
+  const { origin, protocol } = new URL(script.src);
+  return protocol === 'https:' && origin !== location.origin ? origin : '';
+}

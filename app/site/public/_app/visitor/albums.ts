@@ -1,0 +1,42 @@
+// Albums: their cards, the grid of all, and the page of one.
+import { html, type Markup } from '../../../../common/html.ts';
+import type { PageAlbum } from '../../../src/pagedata-types.ts';
+import { link } from './address.ts';
+import { ownClass, songList } from './lists.ts';
+import { emptyState, section } from './markup.ts';
+import { coverOf, page, t, tn, views } from './page.ts';
+
+export function setUpAlbums(): void {
+  views.set('albums', () => {
+    const title = t('nav.albums');
+    return { title, main: section({ title, name: 'tvr-view-albums' }, albumCards(page.data.albums)) };
+  });
+
+  views.set('album', (id) => {
+    const album = page.data.albums.find((other) => other.id === id);
+    if (!album) return { main: emptyState(t('album.not_found'), 'album') };
+    return { title: album.title, subtitle: album.artist, main: albumPage(album) };
+  });
+}
+
+export function albumCards(albums: readonly PageAlbum[]): Markup {
+  if (albums.length === 0) return emptyState(t('albums.empty'), 'album');
+  const card = (album: PageAlbum) =>
+    html`<a class="tvr-album" href="${link('album', album.id)}">${cover(album, '', html` loading="lazy" decoding="async"`)}<span class="tvr-album-title">${album.title}</span><span class="tvr-album-artist${ownClass(album.artist)}">${album.artist}</span></a>`;
+  return html`<div class="tvr-albums">${albums.map(card)}</div>`;
+}
+
+function albumPage(album: PageAlbum): Markup {
+  const { title, artist, desc, track_ids } = album;
+  const songs = track_ids.flatMap((id) => page.songs.get(id) ?? []);
+  return html`<section class="tvr-section tvr-view-album"><div class="tvr-album-head">${cover(album, title)}<div class="tvr-album-info"><h1 class="tvr-section-title">${title}</h1>${
+    desc && html`<p class="tvr-album-desc">${desc}</p>`
+  }<p class="tvr-album-artist"><a href="${link('')}">${artist}</a></p><p class="tvr-album-count">${tn('album.track_count', songs.length)}</p><button type="button" class="tvr-play-all">${t('album.play_all')}</button></div></div>${songList(songs, true)}</section>`;
+}
+
+function cover(album: PageAlbum, alt: string, loading?: Markup): Markup {
+  const src = coverOf(album);
+  return src
+    ? html`<img class="tvr-album-cover" src="${src}" alt="${alt}" width="200" height="200"${loading}>`
+    : html`<span class="tvr-album-cover is-empty"></span>`;
+}

@@ -1,0 +1,67 @@
+// Moving about the site without loading a page: the music plays on, and the server is asked for nothing.
+import { hasPaths, link, readHash, readPath } from './address.ts';
+import { drawnAddress, render } from './render.ts';
+
+/** Views whose old hash addresses have become paths. */
+const UPGRADED = ['', 'tracks', 'albums', 'album', 'm', 'song'];
+
+/** Goes to an address that `link` made. */
+export function go(address: string): void {
+  if (!hasPaths()) {
+    location.hash = address.replace(/^\/?#?/, '#');
+    return;
+  }
+  try {
+    history.pushState(null, '', address);
+  } catch {
+    location.assign(address);
+    return;
+  }
+  render();
+}
+
+/** Like `go`, but the address takes the place of the present one and the page stays where it is. */
+export function replaceAddress(address: string): void {
+  try {
+    history.replaceState(history.state, '', address);
+  } catch {
+    location.assign(address);
+    return;
+  }
+  render(true);
+}
+
+export function setUpNavigation(): void {
+  if (hasPaths()) {
+    upgradeHash();
+    document.addEventListener('click', followLink);
+  }
+  for (const change of ['popstate', 'hashchange']) {
+    addEventListener(change, () => {
+      // A changed hash is told twice.
+      if (location.href !== drawnAddress()) render();
+    });
+  }
+}
+
+function upgradeHash(): void {
+  if (!/^#\/./.test(location.hash)) return;
+  const { view, id, top } = readHash(location.hash);
+  if (!UPGRADED.includes(view)) return;
+  try {
+    history.replaceState(history.state, '', link(view, id, top));
+  } catch {
+    // The hash address works as well.
+  }
+}
+
+function followLink(event: MouseEvent): void {
+  if (event.defaultPrevented || event.button !== 0) return;
+  if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
+  const anchor = (event.target as Element).closest<HTMLAnchorElement>('a[href]');
+  if (!anchor || (anchor.target && anchor.target !== '_self') || anchor.hasAttribute('download')) return;
+  const url = new URL(anchor.href, location.href);
+  if (url.origin !== location.origin || readPath(url.pathname, '').view === 'nf') return;
+  event.preventDefault();
+  if (url.href !== location.href) go(url.pathname + url.search + url.hash);
+}

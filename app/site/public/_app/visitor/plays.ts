@@ -1,0 +1,68 @@
+// How often songs were played: what the artist shows to everybody, and every count in the artist's own browser.
+import { html, type Markup } from '../../../../common/html.ts';
+import type { PageTrack } from '../../../src/pagedata-types.ts';
+import { icon, page, t, tn } from './page.ts';
+import { store, stored } from './store.ts';
+
+/** Set while the artist is logged in to the admin screen of this browser. */
+const OWNER_KEY = 'tvr_adm';
+const COMPACT_FROM = 10_000;
+/** Only digits and what divides them: the language has no short form for large numbers. */
+const ONLY_DIGITS = /^[\d .,'’\u00a0\u202f]+$/;
+
+type OwnCounts = Record<string, [total: number, week: number, today: number]>;
+
+let own: OwnCounts | undefined;
+
+export function fmtCount(n: number): string {
+  try {
+    const whole = n.toLocaleString(TVR.lang);
+    if (n < COMPACT_FROM) return whole;
+    const short = n.toLocaleString(TVR.lang, { notation: 'compact', maximumSignificantDigits: 3 });
+    return ONLY_DIGITS.test(short) ? whole : short;
+  } catch {
+    return String(n);
+  }
+}
+
+export function playsCell({ id, pl }: PageTrack): Markup | undefined {
+  const shown = Math.max(0, Math.trunc(Number(pl)) || 0);
+  const [total, week = 0, today = 0] = (own && Object.hasOwn(own, id) && own[id]) || [];
+  const n = total ?? shown;
+  if (!(n >= 1)) return undefined;
+  const sentence = tn('plays.count', n, { n: fmtCount(n) });
+  const tip = own
+    ? t('plays.tip', { w: fmtCount(week), d: fmtCount(today) }) + (shown ? '' : ` · ${t('plays.only_you')}`)
+    : sentence;
+  return html`<span class="tvr-plays${own && ' is-admin'}" title="${tip}">${icon('play', 'tvr-plays-ic')}<span class="tvr-plays-n" aria-hidden="true">${fmtCount(n)}</span><span class="tvr-plays-t">${sentence}</span></span>`;
+}
+
+/** Asks for the artist's own counts. Visitors without the mark send nothing. */
+export async function setUpPlays(): Promise<void> {
+  if (stored(OWNER_KEY) !== '1') return;
+  try {
+    const answer = await fetch('/api/admin/plays', {
+      credentials: 'same-origin',
+      headers: { accept: 'application/json' },
+    });
+    if (answer.status === 401 || answer.status === 403) return store(OWNER_KEY, null);
+    const { ok, on, plays } = (await answer.json()) as { ok?: boolean; on?: boolean; plays?: OwnCounts };
+    if (!ok || !on || typeof plays !== 'object' || plays === null) return;
+    own = plays;
+    applyPlays();
+  } catch {
+    // The public counts stay.
+  }
+}
+
+function applyPlays(): void {
+  for (const row of document.querySelectorAll<HTMLElement>('.tvr-track[data-id]')) {
+    const song = page.songs.get(row.dataset['id']!);
+    const time = row.querySelector('.tvr-track-time');
+    if (!song || !time) continue;
+    const cell = playsCell(song);
+    row.querySelector('.tvr-plays')?.remove();
+    if (cell) time.insertAdjacentHTML('afterend', cell.text);
+    row.classList.toggle('has-plays', !!cell);
+  }
+}

@@ -1,0 +1,49 @@
+// Draws the view of the present address into the page.
+import { current } from './address.ts';
+import { page, runLeaveSteps, runRenderSteps, runRowSteps, type View, views } from './page.ts';
+
+/** Whether the page still shows what the server drew. */
+let isFirst = true;
+let drawn = '';
+
+/** The address, as the browser writes it, that the page shows now. */
+export function drawnAddress(): string {
+  return drawn;
+}
+
+/** With `keep` the page stays scrolled as it is. */
+export function render(keep = false): void {
+  runLeaveSteps();
+  drawn = location.href;
+  const asked = current();
+  const at = views.has(asked.view) ? asked : { ...asked, view: '' };
+  const view = views.get(at.view)?.(at.id, at.top);
+  if (!view) return;
+
+  if (page.content) page.content.innerHTML = view.main.text;
+  document.body.dataset['tvrView'] = /^[a-z]+$/.test(at.view) ? at.view : 'home';
+  document.title = at.view ? titleOf(view) : homeTitle();
+  runRenderSteps(at);
+  runRowSteps();
+  view.drawn?.();
+  // Whoever has begun to read the server's drawing goes on at the same place.
+  if (!keep && !isFirst) scrollTo(0, at.view ? heroEnd() : 0);
+  isFirst = false;
+}
+
+function titleOf({ title, subtitle }: View): string {
+  const site = page.data.site.name;
+  if (!title || title === site) return site;
+  return `${title}${subtitle ? ` — ${subtitle}` : ''} | ${site}`;
+}
+
+function homeTitle(): string {
+  const { name, artist_name } = page.data.site;
+  return artist_name && artist_name !== name ? `${name} — ${artist_name}` : name;
+}
+
+/** The menu stands there. */
+function heroEnd(): number {
+  const hero = document.querySelector('.tvr-hero');
+  return hero ? Math.max(0, hero.getBoundingClientRect().bottom + scrollY) : 0;
+}

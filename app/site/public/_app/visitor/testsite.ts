@@ -1,0 +1,155 @@
+/// <reference types="node" />
+// For the tests of the visitor page: the built site in its own runtime, with songs that can really be heard, seen in
+// Chromium through a line that a test can cut. The build must be there (`TVR_BUILD=site,local npx vitest` makes it).
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { createServer, request, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { type Site, startSite } from '../../../../../local/site/index.ts';
+import { addSong, artistOf } from '../../../../../local/site/seed.ts';
+import type { Client } from '../../../../../local/site/index.ts';
+
+const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
+/** The site counts no plays of robots, and Chromium without a window calls itself one. */
+const AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36';
+const TOKEN = 'token-of-the-deployment-0123456789abcdef';
+const RATE = 44_100;
+
+export interface TestSite {
+  site: Site;
+  artist: Client;
+  /** The songs' ids by title. */
+  songs: Map<string, string>;
+  line: Line;
+  /** Throws at the end of the test if the page met an error. */
+  open(path: string, options?: OpenOptions): Promise<Page>;
+  close(): Promise<void>;
+}
+
+export type OpenOptions = BrowserContextOptions & { phone?: boolean; prepare?: (page: Page) => Promise<void> };
+
+export interface Line {
+  url: string;
+  /** Paths of the requests so far, with their method. */
+  asked: string[];
+  /** Lets so many more bytes of sound through, then nothing. */
+  cutAfter(bytes: number): void;
+  mend(): void;
+}
+
+export interface TestSong {
+  title: string;
+  seconds?: number;
+  hz?: number;
+  lyrics?: string;
+  fields?: object;
+}
+
+/** Songs are published in the order given, so the last one is the newest. */
+export async function openTestSite(songs: TestSong[], env: Record<string, string> = {}): Promise<TestSite> {
+  const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN, ...env } });
+  const artist = artistOf(site, TOKEN);
+  const ids = new Map<string, string>();
+  for (const { title, seconds = 30, hz = 440, lyrics, fields } of songs) {
+    const id = await addSong(artist, { title, duration: Math.max(30, seconds), ...fields }, tone(seconds, hz));
+    if (lyrics) await artist.ask('PUT', `/api/admin/tracks/${id}/lyrics`, lyrics);
+    ids.set(title, id);
+  }
+  const line = await openLine(site.url);
+  const browser = await launch();
+  return {
+    site,
+    artist,
+    songs: ids,
+    line,
+    async open(path, { phone = false, prepare, ...options } = {}) {
+      const context = await browser.newContext({
+        userAgent: AGENT,
+        locale: 'en-US',
+        viewport: phone ? { width: 390, height: 844 } : { width: 1440, height: 900 },
+        hasTouch: phone,
+        ...options,
+      });
+      const page = await context.newPage();
+      await prepare?.(page);
+      await page.goto(line.url + path);
+      return page;
+    },
+    async close() {
+      await browser.close();
+      line.close();
+      await site.stop();
+    },
+  };
+}
+
+function launch(): Promise<Browser> {
+  return chromium.launch({
+    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
+    args: ['--autoplay-policy=no-user-gesture-required', '--no-sandbox'],
+  });
+}
+
+const tones = new Map<string, Uint8Array>();
+
+/** A real MP3 with one tone, 32 KB a second. */
+export function tone(seconds: number, hz: number): Uint8Array {
+  const name = `${seconds} ${hz}`;
+  const known = tones.get(name);
+  if (known) return known;
+  const samples = Int16Array.from({ length: seconds * RATE }, (_, i) => 12_000 * Math.sin((i * hz * 2 * Math.PI) / RATE));
+  const raw = ['-r', '-s', '44.1', '--bitwidth', '16', '--signed', '--little-endian', '-m', 'm'];
+  const { stdout, status, stderr } = spawnSync('lame', [...raw, '--cbr', '-b', '256', '--quiet', '-', '-'], {
+    input: new Uint8Array(samples.buffer),
+    maxBuffer: 1e8,
+  });
+  if (status !== 0) throw new Error(`lame failed: ${stderr}`);
+  tones.set(name, new Uint8Array(stdout));
+  return tones.get(name)!;
+}
+
+/** Stands between the browser and the site. */
+async function openLine(to: string): Promise<Line & { close(): void }> {
+  const asked: string[] = [];
+  const open = new Set<ServerResponse>();
+  let left = Number.POSITIVE_INFINITY;
+  const server = createServer((incoming, answer) => {
+    const path = incoming.url ?? '/';
+    asked.push(`${incoming.method} ${path}`);
+    const isSound = path.startsWith('/a/');
+    if (isSound && left <= 0) {
+      incoming.socket.destroy();
+      return;
+    }
+    open.add(answer);
+    answer.on('close', () => open.delete(answer));
+    const options = { method: incoming.method, headers: incoming.headers };
+    const outgoing = request(to + path, options, (reply) => {
+      answer.writeHead(reply.statusCode ?? 502, reply.headers);
+      reply.on('data', (chunk: Buffer) => {
+        if (isSound) left -= chunk.length;
+        if (isSound && left <= 0) answer.destroy();
+        else answer.write(chunk);
+      });
+      reply.on('end', () => answer.end());
+    });
+    outgoing.on('error', () => answer.destroy());
+    incoming.pipe(outgoing);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    asked,
+    cutAfter(bytes) {
+      left = bytes;
+    },
+    mend() {
+      left = Number.POSITIVE_INFINITY;
+    },
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}

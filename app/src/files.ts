@@ -1,0 +1,41 @@
+// The per-user data folder. Every file in it belongs to the main process and is read and written here.
+import { appendFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { app } from 'electron';
+
+/** `--user-data-dir=DIR` takes another folder, so that several players can run side by side. */
+export function chooseDataDir() {
+  const chosen = app.commandLine.getSwitchValue('user-data-dir');
+  if (!chosen) return;
+  mkdirSync(chosen, { recursive: true });
+  app.setPath('userData', resolve(chosen));
+}
+
+export const dataDir = () => app.getPath('userData');
+export const dataFile = (name: string) => join(dataDir(), name);
+
+/** What the file holds, or the fallback when it is missing, unreadable or no JSON. Its form is the caller's to check. */
+export function readJson(file: string, fallback: unknown = null): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return fallback;
+  }
+}
+
+/** The value when it is an object with fields, else an empty one. */
+export function asRecord(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+}
+
+/** Replaces the file in one step: after a crash or on a full disk the old content is still there, whole. */
+export function writeAtomic(file: string, content: string | Uint8Array) {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(`${file}.tmp`, content, { flush: true });
+  renameSync(`${file}.tmp`, file);
+}
+
+export function append(name: string, text: string) {
+  mkdirSync(dataDir(), { recursive: true });
+  appendFileSync(dataFile(name), text);
+}

@@ -1,0 +1,18 @@
+// The main window while there is one, for everybody who talks to its page, hangs a dialog on it or brings it forward.
+import type { BrowserWindow } from 'electron';
+
+let held: BrowserWindow | undefined;
+
+export const mainWindow = () => (held?.isDestroyed() ? undefined : held);
+
+export function holdMainWindow(window: BrowserWindow | undefined) {
+  held = window;
+}
+
+export function bringForward() {
+  const window = mainWindow();
+  if (!window) return;
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}

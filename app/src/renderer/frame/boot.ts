@@ -1,0 +1,118 @@
+// The start-up: the features' steps in their order, then the catalog and the first view. Later catalogs come by
+// themselves and take the place of the one on screen.
+
+import { html } from '../../../common/html.ts';
+import type { Snapshot } from '../../../common/snapshot.ts';
+import { icon } from '../icons.ts';
+import { index } from './catalog.ts';
+import { listen } from './clicks.ts';
+import { closePop } from './dialogs.ts';
+import { listenToKeys } from './keys.ts';
+import { type Label, say } from './labels.ts';
+import { watchSizes } from './layout.ts';
+import { drawMenu, go, render } from './nav.ts';
+import { put } from './put.ts';
+import { action, paint, registered, START_PHASES } from './registry.ts';
+import { LANG, readIntervals, S, tvr } from './state.ts';
+import { store } from './store.ts';
+import { $, CLOCK, clock, t } from './text.ts';
+
+/** Starts the page: everything that happens once. */
+export function start(): void {
+  document.documentElement.lang = LANG;
+  document.documentElement.classList.toggle('mac', tvr.platform === 'darwin');
+  if (!S.my.length) {
+    S.my = [{ id: 1, t: t('my.default'), tr: [], at: Date.now() }];
+    store.set('mypl', S.my);
+  }
+  listen();
+  listenToKeys();
+  watchSizes();
+  document.addEventListener('error', imageFailed, true);
+  $('center').addEventListener('scroll', closePop, { passive: true });
+  fillTexts();
+  for (const phase of START_PHASES) {
+    for (const registration of registered.start) if (registration.phase === phase) registration.step();
+  }
+  drawMenu();
+  paint('vol', 'now', 'seek');
+  tvr.onTray((command) => {
+    if (command === 'toggle') $('b-play').click();
+    if (command === 'next') $('b-next').click();
+  });
+  tvr.onSnapshot(takeSnapshot);
+  void boot();
+}
+
+/** Fetches the catalog and shows the first view; again when the listener asks for it. */
+export async function boot(): Promise<void> {
+  put($('center'), html`<div class="empty wait" role="status"><div class="spin"></div><p>${t('loading')}</p></div>`);
+  paint('side');
+  const { data } = await tvr.snapshot().catch(() => ({ data: null }));
+  if (!data) {
+    put(
+      $('center'),
+      html`<div class="empty wait" role="alert">${icon('i-note')}<p>${t('offline')}</p><button class="btn" data-act="retry">${t('retry')}</button></div>`,
+    );
+    return;
+  }
+  const first = !S.snap;
+  index(data);
+  showTime(data.at);
+  for (const step of registered.snapshot) step({ first });
+  if (S.nav.length === 0) go({ name: 'home' });
+  else render();
+  paint('side', 'now', 'vol');
+}
+
+/** Puts a newer catalog in place of the one in use. What is on screen and what plays stay. */
+export function takeSnapshot(snapshot: Snapshot): void {
+  readIntervals();
+  index(snapshot);
+  showTime(snapshot.at);
+  for (const step of registered.snapshot) step({ first: false });
+  render();
+  paint('side');
+}
+
+action('retry', () => void boot());
+
+function fillTexts(): void {
+  for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {
+    element.textContent = t(element.dataset['i18n']!);
+  }
+  for (const element of document.querySelectorAll<HTMLElement>('[data-tip]')) {
+    element.title = t(element.dataset['tip']!);
+    element.setAttribute('aria-label', element.title);
+  }
+  for (const element of document.querySelectorAll<HTMLElement>('[data-say]')) {
+    element.title = say(element.dataset['say'] as Label);
+    element.setAttribute('aria-label', element.title);
+  }
+  $<HTMLInputElement>('q').placeholder = t('search.ph');
+  $('q').setAttribute('aria-label', t('search.ph'));
+  $('lib').setAttribute('aria-label', t('lib.title'));
+  $('menu').setAttribute('aria-label', t('menu.kind'));
+  document.querySelector('.find kbd')!.textContent = tvr.platform === 'darwin' ? '⌘ K' : 'Ctrl K';
+}
+
+/** When the service made the catalog, at the right of the top bar. */
+function showTime(at: Snapshot['at']): void {
+  const date = new Date(at);
+  const known = !!at && !Number.isNaN(date.getTime());
+  const sync = $('sync');
+  sync.textContent = known ? t('synced', { t: clock(date) }) : '';
+  sync.title = known
+    ? t('synced_full', { t: date.toLocaleString(LANG, { month: 'short', day: 'numeric', ...CLOCK }) })
+    : '';
+}
+
+/** A flag that doesn't load goes away; any other picture leaves its place empty. */
+function imageFailed(event: Event): void {
+  const image = event.target;
+  if (!(image instanceof HTMLImageElement)) return;
+  const badge = image.closest('.flag-badge');
+  if (badge) badge.remove();
+  else if (image.matches('.flag')) image.remove();
+  else image.classList.add('broken');
+}

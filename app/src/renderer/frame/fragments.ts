@@ -1,0 +1,128 @@
+// Pieces of markup that many views share: sections and shelves, menu pages with their tabs and one-time cards, chip
+// rows, the left menu; and the tint that a view gives to its sheet.
+import { html, type Insertable, type Markup } from '../../../common/html.ts';
+import { type IconName, icon } from '../icons.ts';
+import { genreMains } from './catalog.ts';
+import { GM } from './games.ts';
+import { current, go, render } from './nav.ts';
+import { onAttribute, registered } from './registry.ts';
+import { SET, saveSet } from './state.ts';
+import { $, t } from './text.ts';
+
+/** The left menu: views and their icons, in two groups. */
+const MENU_ALL: [view: string, icon: IconName][][] = [
+  [
+    ['home', 'i-home'],
+    ['charts', 'i-chart'],
+    ['newsongs', 'i-sparkle'],
+    ['artists', 'i-user'],
+    ['playlists', 'i-list'],
+    ['games', 'i-game'],
+  ],
+  [
+    ['site', 'i-user'],
+    ['studio', 'i-site'],
+    ['master', 'i-wave'],
+    ['settings', 'i-gear'],
+  ],
+];
+
+/** Views that belong to another entry of the menu. */
+const MENU_OF: Record<string, string> = { artist: '', grank: 'games', chan: 'site', upload: 'site', sitemake: 'site' };
+
+export const GENRE_TINT = (
+  '7a3fd0 c2410c 0e7490 be185d 15803d b45309 1d4ed8 9333ea ' + '0f766e b91c1c 4d7c0f 6d28d9 a16207 0369a1 c026d3 047857'
+).split(' ');
+
+/** A titled part of a view; nothing when there is nothing in it. `more` stands beside the title. */
+export function section(title: string, inner: Markup | string, more?: Insertable): Markup {
+  if (!String(inner)) return html``;
+  return html`<section><div class="sec"><h2>${title}</h2>${more}</div>${inner}</section>`;
+}
+
+/** One line of cards; those that don't fit are hidden. */
+export function shelf(items: readonly Insertable[]): Markup {
+  return items.length ? html`<div class="shelf">${items}</div>` : html``;
+}
+
+/** A page of the menu: title, one-time card, content. */
+export function page(k: string, title: string, sub: string, body: Insertable): Markup {
+  return html`<div class="wrap menu-page"><header class="menu-head"><div class="kind">${t('menu.kind')}</div><h1>${title}</h1>${
+    sub && html`<p class="muted">${sub}</p>`
+  }</header>${intro(k)}${body}</div>`;
+}
+
+/** A card that introduces a page until its button is pressed. */
+export function intro(k: string): Markup {
+  if (SET.seen?.[k]) return html``;
+  return html`<div class="card-in"><div><b>${t(`${k}.intro.h`)}</b><p>${t(`${k}.intro.b`)}</p></div><button class="btn sm" data-seen="${k}">${t('intro.ok')}</button></div>`;
+}
+
+/** The tabs of a page. A press puts the tab into the view's record; back then leaves the page. */
+export function tabs(k: string, chosen: string, list: readonly string[]): Markup {
+  return html`<div class="chips tabs" role="group">${list.map(
+    (x) =>
+      html`<button class="chip${x === chosen ? ' on' : ''}" data-tab="${x}" data-k="${k}" aria-pressed="${String(x === chosen)}">${t(`${k}.tab.${x}`)}</button>`,
+  )}</div>`;
+}
+
+/** A help text: a lead and numbered sections. */
+export function guide(k: string): Markup {
+  const count = Number(t(`${k}.guide.n`)) || 0;
+  const sections = Array.from({ length: count }, (_, i) => `${k}.guide.${i + 1}`);
+  return html`<div class="guide"><p class="lead">${t(`${k}.guide.lead`)}</p>${sections.map(
+    (s) => html`<h3>${t(`${s}.h`)}</h3><p>${t(`${s}.b`)}</p>`,
+  )}</div>`;
+}
+
+/** A settings row with a switch. */
+export function toggle(label: string, description: string, key: string, on: boolean): Markup {
+  return html`<label class="set"><span><b>${label}</b>${description && html`<p>${description}</p>`}</span><input type="checkbox" role="switch" class="sw" data-set="${key}" ${on && html`checked`}></label>`;
+}
+
+/** A row of chips on one line, with arrows where there is more. */
+export function chipRow(inner: Insertable, cls = ''): Markup {
+  const arrow = (by: number, label: string, name: IconName) =>
+    html`<button class="ibtn" data-cr="${by}" aria-label="${label}" tabindex="-1">${icon(name)}</button>`;
+  return html`<div class="crow ${cls}">${arrow(-1, '‹', 'i-back')}<div class="genre-chips">${inner}</div>${arrow(1, '›', 'i-fwd')}</div>`;
+}
+
+/** The left menu, marked for the view on screen. Only entries that lead somewhere are in it. */
+export function libNav(view: string): Markup {
+  const on = MENU_OF[view] ?? view;
+  const groups = MENU_ALL.map((group) => group.filter(([name]) => offered(name)));
+  return html`${groups.map((group) => html`<div>${group.map(([name, image]) => entry(name, image, name === on))}</div>`)}`;
+}
+
+function entry(name: string, image: IconName, on: boolean): Markup {
+  const label = t(`menu.${name}`);
+  return html`<button data-open="${name}" data-id="0" title="${label}" class="${on && 'on'}" ${
+    on && html`aria-current="page"`
+  }>${icon(image)}<span class="cut">${label}</span></button>`;
+}
+
+function offered(name: string): boolean {
+  return registered.views.has(name) && (name !== 'games' || GM.available());
+}
+
+/** The colour as CSS writes it, or nothing for anything but six hexadecimal digits. */
+export function tint(hex: string | null | undefined): string | undefined {
+  return hex && /^[0-9a-f]{6}$/i.test(hex) ? `#${hex}` : undefined;
+}
+
+/** Prints the sheet in that hue. A view calls it while it is drawn; the next drawing starts without. */
+export function setTint(hex: string | null | undefined): void {
+  const colour = tint(hex);
+  if (colour) $('center').style.setProperty('--tint', colour);
+}
+
+export function genreTint(genre: string): string {
+  return GENRE_TINT[Math.max(0, genreMains().indexOf(genre)) % GENRE_TINT.length]!;
+}
+
+onAttribute('data-tab', (button) => go({ ...current(), tab: button.dataset['tab']! }, true));
+
+onAttribute('data-seen', async (button) => {
+  await saveSet({ seen: { [button.dataset['seen']!]: true } });
+  render();
+});

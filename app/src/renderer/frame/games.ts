@@ -1,0 +1,50 @@
+// The place of the mini-games in the page. Until a games host is set there are none: no menu entry, no game buttons.
+import { html, type Markup } from '../../../common/html.ts';
+import { icon } from '../icons.ts';
+import { action, type ViewRecord } from './registry.ts';
+import { t } from './text.ts';
+
+export type GamesHost = {
+  /** True while the catalog names a games server. */
+  available(): boolean;
+  /** A random game; one game by its id. */
+  open(): void;
+  openGame(id: string): void;
+  /** The world ranking of one game. */
+  rankView(record: ViewRecord): Markup;
+  /** The listener has started a track by hand: answers true when that closed a finished game. */
+  songPicked(): boolean;
+  /** Another track is loaded: the open game shows its artist's ad. */
+  paintAd(): void;
+};
+
+export let GM: GamesHost = {
+  available: () => false,
+  open: () => {},
+  openGame: () => {},
+  rankView: () => html``,
+  songPicked: () => false,
+  paintAd: () => {},
+};
+
+export function setGames(host: GamesHost): void {
+  GM = host;
+}
+
+/** The game button over a picture; `where` names the place for the styles. */
+export function gmBtn(where: string): Markup {
+  if (!GM.available()) return html``;
+  const label = t('gm.games_title');
+  return html`<button class="ibtn gm-btn gm-${where}" data-act="game" title="${label}" aria-label="${label}">${icon('i-game')}</button>`;
+}
+
+/** Languages in which the service has its ranking page; English is the one without a path of its own. */
+const RANK_LANGS = 'ko ja zh-tw es pt-br fr de it ru id vi th tr hi'.split(' ');
+
+/** The world rankings on the web, of one board when it is given. */
+export function rankUrlOf(base: string, language: string, board?: string): string {
+  const path = RANK_LANGS.includes(language) ? `/${language}` : '';
+  return `${base}${path}/game-rankings${board ? `?g=${encodeURIComponent(board)}` : ''}`;
+}
+
+action('game', () => GM.open());

@@ -1,0 +1,74 @@
+// Keyboard and the extra buttons of the mouse. Everything that a click reaches, a key reaches too: rows and cards are
+// opened with Enter, tables are walked with the arrow keys.
+import { closePop, popOf } from './dialogs.ts';
+import { closeTasteMenu } from './taste-menu.ts';
+import { $ } from './text.ts';
+
+const WRITES = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, select, [contenteditable=true]';
+const CONTROLS = 'button, a[href], summary, input, [role=button], [role=link], [role=slider]';
+
+export function listenToKeys(): void {
+  document.addEventListener('keydown', onKey);
+  document.addEventListener('mouseup', (event) => {
+    if (event.button === 3) $('btn-back').click();
+    if (event.button === 4) $('btn-fwd').click();
+  });
+}
+
+function onKey(event: KeyboardEvent): void {
+  const held = event.target instanceof HTMLElement ? event.target : document.body;
+  if (event.key.toLowerCase() === 'k' && (event.ctrlKey || event.metaKey)) {
+    event.preventDefault();
+    $<HTMLInputElement>('q').select();
+    return;
+  }
+  if (document.querySelector('dialog[open]')) return;
+  if (event.key === 'Escape') {
+    closePop();
+    closeTasteMenu();
+  }
+  if (held.matches(WRITES)) return;
+  if (event.altKey && event.key === 'ArrowLeft') $('btn-back').click();
+  else if (event.altKey && event.key === 'ArrowRight') $('btn-fwd').click();
+  else if (event.key === ' ') space(held, event);
+  else if (event.key === 'Enter') enter(held, event);
+  else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') arrow(held, event);
+}
+
+/** Plays or pauses, unless the keyboard has just been led to a control: that one is meant then. */
+function space(held: HTMLElement, event: KeyboardEvent): void {
+  if (held.matches(':focus-visible') && held.matches(CONTROLS)) {
+    if (!held.matches('button, a[href], summary, input')) enter(held, event);
+    return;
+  }
+  event.preventDefault();
+  $('b-play').click();
+}
+
+/** Elements that are no buttons by nature are pressed by Enter too. On a track row it plays, as a double click does. */
+function enter(held: HTMLElement, event: KeyboardEvent): void {
+  if (held.matches('button, a[href], summary, input') || held === document.body) return;
+  if (held.matches('.trow')) held.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+  else if (
+    held.matches('[data-open], [data-act], [data-ext], [data-play], [data-qid], [data-pid], [data-qjump], [role]')
+  ) {
+    held.click();
+  } else return;
+  event.preventDefault();
+}
+
+/** From row to row in a table, from entry to entry in a pop-up. */
+function arrow(held: HTMLElement, event: KeyboardEvent): void {
+  const by = event.key === 'ArrowDown' ? 1 : -1;
+  const list = popOf()
+    ? [...document.querySelectorAll<HTMLElement>('.pop button:not(:disabled)')]
+    : held.matches('.trow')
+      ? [...(held.closest('.tracks')?.querySelectorAll<HTMLElement>('.trow[data-id]') ?? [])]
+      : [];
+  const next = list[list.indexOf(held) + by];
+  if (!next) return;
+  event.preventDefault();
+  if (held.matches('.trow')) held.tabIndex = -1;
+  if (next.matches('.trow')) next.tabIndex = 0;
+  next.focus();
+}

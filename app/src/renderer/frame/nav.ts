@@ -1,0 +1,99 @@
+// Where the listener is. Every visited view lies as a small record on a stack with a cursor; `render` draws the record
+// under the cursor from what it holds and from the indexes alone.
+import { html, type Markup } from '../../../common/html.ts';
+import { icon } from '../icons.ts';
+import { idOf } from './catalog.ts';
+import { libNav } from './fragments.ts';
+import { layOut } from './layout.ts';
+import { put } from './put.ts';
+import { paint, registered, type ViewRecord } from './registry.ts';
+import { S } from './state.ts';
+import { $, t } from './text.ts';
+
+const HOME: ViewRecord = { name: 'home' };
+/** How long after drawing a marked row is scrolled to, in ms. */
+const HL_DELAY = 60;
+
+let drawn: ViewRecord | undefined;
+
+/** The record of the view on screen. */
+export function current(): ViewRecord {
+  return S.nav[S.navAt] ?? HOME;
+}
+
+/** Opens a view. With `replace` it takes the place of the current one, so that back leaves both. */
+export function go(record: ViewRecord, replace = false): void {
+  for (const step of registered.moving) step();
+  if (replace && S.nav.length > 0) {
+    S.nav[S.navAt] = record;
+  } else {
+    S.nav.splice(S.navAt + 1, Infinity, record);
+    S.navAt = S.nav.length - 1;
+  }
+  render();
+}
+
+/** One step back (-1) or forward (1), where there is one. */
+export function step(by: -1 | 1): void {
+  if (!S.nav[S.navAt + by]) return;
+  for (const moving of registered.moving) moving();
+  S.navAt += by;
+  render();
+}
+
+/** Draws the current view again. The same record stays where it was scrolled to; another one starts at its top. */
+export function render(): void {
+  const record = current();
+  $<HTMLButtonElement>('btn-back').disabled = S.navAt <= 0;
+  $<HTMLButtonElement>('btn-fwd').disabled = S.navAt >= S.nav.length - 1;
+  $('btn-home').classList.toggle('on', record.name === 'home');
+  const center = $('center');
+  const before = drawn;
+  const again = before === record;
+  if (!again) center.scrollTop = 0;
+  center.style.removeProperty('--tint');
+  if (!S.snap) return;
+
+  drawn = record;
+  const draw = registered.views.get(record.name) ?? registered.views.get('home');
+  put(center, html`<div class="hero-bg"></div>${draw?.(record)}`);
+  layOut(center);
+  for (const after of registered.rendered) after({ root: center, record, before: before?.name });
+  if (record.hl !== undefined && !again) showRow(center, record);
+  paint('playing', 'lib');
+  drawMenu();
+  if (!again) announce(center);
+
+  const app = $('app');
+  app.classList.toggle('up-on', record.name === 'upload');
+  app.classList.toggle('stu-on', record.name === 'studio');
+  const left = (name: string) => before?.name === name && record.name !== name;
+  if (left('studio') || left('upload') || record.name === 'upload') paint('side');
+}
+
+/** Draws the left menu. It shows only what can be opened. */
+export function drawMenu(): void {
+  put($('menu'), libNav(current().name));
+}
+
+/** What a view shows when the catalog no longer holds its item. */
+export function missing(): Markup {
+  return html`<div class="empty">${icon('i-note')}<p>–</p></div>`;
+}
+
+function showRow(center: HTMLElement, record: ViewRecord): void {
+  const row = [...center.querySelectorAll<HTMLElement>('.trow[data-id]')].find(
+    (r) => idOf(r.dataset['id']) === record.hl,
+  );
+  if (!row) return;
+  row.classList.add('hl');
+  setTimeout(() => row.scrollIntoView({ block: 'center' }), HL_DELAY);
+}
+
+/** Tells screen readers which view has opened, and takes up the focus when it stood in the view that is gone. */
+function announce(center: HTMLElement): void {
+  const title = center.querySelector('h1')?.textContent?.trim() || t(`menu.${current().name}`);
+  center.setAttribute('aria-label', title);
+  if (document.activeElement === document.body && S.nav.length > 1) center.focus({ preventScroll: true });
+  else $('said').textContent = title;
+}

@@ -1,0 +1,22 @@
+// Puts markup into the page. Whoever works with the keyboard keeps their place: when the focused element is drawn
+// again, its successor has the focus.
+import type { Markup } from '../../../common/html.ts';
+
+export function put(element: HTMLElement, markup: Markup): void {
+  const held = document.activeElement;
+  const name = held instanceof HTMLElement && held !== element && element.contains(held) ? nameOf(held) : undefined;
+  const caret = held instanceof HTMLInputElement && held.type !== 'checkbox' ? held.selectionStart : null;
+  element.innerHTML = markup.text;
+  if (!name) return;
+  const next = [...element.querySelectorAll<HTMLElement>(name.tag)].find((e) => nameOf(e).key === name.key);
+  // A row of a table can be reached only once the layout has said which; it has the focus before that.
+  if (next && next.tabIndex < 0) next.tabIndex = -1;
+  next?.focus({ preventScroll: true });
+  if (caret !== null && next instanceof HTMLInputElement) next.setSelectionRange(caret, caret);
+}
+
+/** What an element is called in the markup: its id, else everything that says what a click on it does. */
+function nameOf(element: HTMLElement): { tag: string; key: string } {
+  const { data, tag } = { data: { ...element.dataset }, tag: element.tagName.toLowerCase() };
+  return { tag, key: element.id || JSON.stringify([data, element.getAttribute('name')]) };
+}

@@ -1,0 +1,153 @@
+// What the whole page knows: the bridge to the main process, the settings as read at the start, and the one state
+// object `S`. Every field of `S` has one owner that writes it; everybody may read.
+
+import { SERVICE_ORIGIN } from '../../../common/service.ts';
+import type { Album, Member as CatalogMember, Playlist, Site, Snapshot, Track } from '../../../common/snapshot.ts';
+import type { Member, OutboxState, SavedSettings, SettingsPatch, SettingsView } from '../../bridge/records.ts';
+import type { Bridge } from '../../bridge/table.ts';
+import type { ViewRecord } from './registry.ts';
+import { store } from './store.ts';
+
+/** Everything that the page asks of the computer or of a server goes through here. */
+export const tvr = (globalThis as unknown as { tvr: Bridge }).tvr;
+
+/** The settings. Read them, change them with `saveSet`. */
+export let SET: SavedSettings = readSettings();
+const atOpening = SET as SettingsView;
+
+/** Language of the page, for its whole life: another one needs a restart of the program. */
+export const LANG: string = SET.lang || (/^ko/i.test(globalThis.navigator?.language ?? '') ? 'ko' : 'en');
+
+/** The computer's country as two capital letters, or nothing. */
+export const CC: string = /^[a-z]{2}$/i.test(atOpening.country ?? '') ? atOpening.country.toUpperCase() : '';
+
+/** Changes with every installation. A "don't show this again" holds for one installation. */
+export const INSTALL: string = atOpening.install || '';
+
+/** True with a games server on this computer. */
+export const GAMES_TEST = !!atOpening.gamesTest;
+
+/** Saves changed settings and answers all of them. */
+export async function saveSet(patch: SettingsPatch): Promise<SavedSettings> {
+  SET = await tvr.setSettings(patch);
+  return SET;
+}
+
+/** Takes over the service's minimum intervals, which come with a snapshot. */
+export function readIntervals(): void {
+  try {
+    const { pollSnap, pollSend } = tvr.settingsSync();
+    SET = { ...SET, pollSnap, pollSend };
+  } catch {
+    // The intervals known so far stay good enough.
+  }
+}
+
+/** A number for songs of the catalog; `L:…` on this computer, `C:…` and `U:…` on an artist's own site. */
+export type TrackId = number | string;
+
+/** A song as the page knows it, wherever it comes from. */
+export type Song = Omit<Track, 'id' | 's' | 'f'> & {
+  id: TrackId;
+  /** Missing on songs that are not in the catalog. */
+  s?: number;
+  f?: number;
+  /** On this computer, and its album there. */
+  loc?: 1;
+  al?: string;
+  /** Number of the artist channel that it was read from. */
+  ch?: number;
+};
+
+/** Which list is playing: its kind and the id that belongs to it. */
+export type PlayContext = { kind: string; id: number | string };
+
+export type Heard = { id: TrackId; at: number; ctx: string; sec?: number };
+
+/** A line of lyrics and the second at which it begins. */
+export type Cue = { start: number; text: string };
+
+/** A playlist kept on this computer. */
+export type MyPlaylist = {
+  id: number;
+  t: string;
+  tr: TrackId[];
+  at: number;
+  /** Changed since the last sync. */
+  dirty?: 0 | 1;
+  pub?: boolean;
+  /** Its public address, and its number on the service. */
+  url?: string;
+  sid?: number;
+  lang?: string;
+};
+
+export const LIBRARY_TABS = ['liked', 'hist', 'pc', 'playlist'] as const;
+export type LibraryTab = (typeof LIBRARY_TABS)[number];
+
+const storedTab = store.get<LibraryTab>('libTab', 'liked');
+
+export const S = {
+  // Owner: catalog.ts. All of it is made anew with every snapshot.
+  snap: null as Snapshot | null,
+  /** Address of the service without a slash at its end. */
+  base: SERVICE_ORIGIN,
+  tr: new Map<TrackId, Song>(),
+  site: new Map<number, Site>(),
+  alb: new Map<number, Album>(),
+  pl: new Map<number, Playlist>(),
+  mem: new Map<number, CatalogMember>(),
+  /** Track to its album, track to the playlists that list it. */
+  albOf: new Map<TrackId, number>(),
+  plOf: new Map<TrackId, number[]>(),
+  /** Newest first. */
+  bySite: new Map<number, Track[]>(),
+  albBySite: new Map<number, Album[]>(),
+  /** Id and lower-case search text of every catalog track. */
+  search: [] as [id: number, text: string][],
+
+  // Owner: nav.ts
+  nav: [] as ViewRecord[],
+  navAt: -1,
+
+  // Owner: playback
+  hist: store.get<Heard[]>('history', []),
+  queue: [] as TrackId[],
+  qi: -1,
+  cur: null as TrackId | null,
+  ctx: null as PlayContext | null,
+  base_q: [] as TrackId[],
+  shuffle: false,
+  repeat: 'off' as 'off' | 'all' | 'one',
+  /** Where the seek bar is held, 0 to 1. */
+  dragSeek: null as number | null,
+  box: null as OutboxState | null,
+  sending: false,
+
+  // Owner: lyrics. `cueOn` is -2 after a load, -1 before the first line.
+  cues: null as Cue[] | null,
+  cueOn: -2,
+
+  // Owner: likes, in the player bar; the account replaces them when somebody signs in or out.
+  likes: new Set(store.get<number[]>('likes', [])),
+  likeAt: store.get<Record<number, number>>('likeAt', {}),
+
+  // Owner: account
+  me: null as Member | null,
+
+  // Owner: computer playlists, library panel
+  my: store.get<MyPlaylist[]>('mypl', []),
+  libFilter: LIBRARY_TABS.includes(storedTab) ? storedTab : 'liked',
+
+  // Owner: right panel
+  rightMode: 'artist' as 'artist' | 'lyrics' | 'queue',
+
+  // Owner: ads. `adTurn` goes up with every load of a track.
+  adTurn: 0,
+  adBad: new Set<string>(),
+};
+
+/** Tests load modules of the page without a bridge; they get the settings of a new installation. */
+function readSettings(): SavedSettings {
+  return tvr?.settingsSync() ?? ({ lang: 'en', seen: {} } as SavedSettings);
+}

@@ -1,0 +1,271 @@
+// Playing in the real page with real songs: the way through a queue, what counts as a play, and songs that fail.
+import { expect, test } from 'vitest';
+import { openPlayer, type Playing, serveSongs } from './fixture.ts';
+import type { Player } from './testpage.ts';
+
+declare const player: Player;
+
+const press = ({ page }: Playing, ...names: string[]) =>
+  names.reduce((done, name) => done.then(() => page.click(`[data-act="${name}"]`)), Promise.resolve());
+const current = ({ page }: Playing) => page.evaluate(() => [player.S.cur, player.S.qi]);
+const queue = ({ page }: Playing) => page.evaluate(() => player.S.queue);
+const history = ({ page }: Playing) =>
+  page.evaluate(() => JSON.parse(localStorage.getItem('tvr.history') ?? '[]') as Player['S']['hist']);
+
+test('a song counts as a play once, after 31 seconds of listening', async () => {
+  const stage = await openPlayer(['s40', 's3'], { store: { repeat: 'one' } });
+  const reports = () => stage.calls('queuePlay');
+  await stage.play(1);
+  await stage.heard(1);
+  await stage.audio({ playbackRate: 4 });
+  const reach = (position: number) =>
+    expect.poll(stage.at, { timeout: 30_000, interval: 20 }).toBeGreaterThan(position);
+  await reach(8);
+
+  // Ten seconds further on: they are not heard.
+  const before = await stage.at();
+  await stage.page.focus('#seek');
+  await stage.page.keyboard.press('ArrowRight');
+  await stage.page.keyboard.press('ArrowRight');
+  expect(await stage.at()).toBeGreaterThanOrEqual(before + 10);
+  await reach(36);
+  expect(reports()).toEqual([]);
+
+  await expect.poll(() => reports().length, { timeout: 30_000 }).toBe(1);
+  const report = reports()[0]![0];
+  expect(report).toMatchObject({ track_id: 1, source: 'album' });
+  expect([31, 32]).toContain(report.played_seconds);
+
+  // The song has begun again by itself; hearing it once more is no second play.
+  expect(await stage.at()).toBeLessThan(36);
+  await reach(37);
+  await reach(39);
+  await press(stage, 'next');
+  await stage.heard(2);
+  expect(reports()).toHaveLength(1);
+  expect(await history(stage)).toMatchObject([
+    { id: 2, ctx: 'album:21' },
+    { id: 1, ctx: 'album:21', sec: expect.closeTo(report.played_seconds, -0.5) },
+  ]);
+  await stage.close();
+});
+
+test('songs that are not in the catalog are never reported', async () => {
+  const stage = await openPlayer(['s40', 's3']);
+  await stage.page.evaluate(() => {
+    player.S.tr.set('C:4:t_1', { ...player.S.tr.get(1)!, id: 'C:4:t_1', ch: 4, s: undefined } as never);
+    player.go({ name: 'songs', ids: ['C:4:t_1', 2], ctx: 'chan:4' });
+  });
+  await stage.page.locator('.trow .pic').first().click();
+  await stage.audio({ playbackRate: 4 });
+  await stage.heard(2);
+  expect([stage.calls('queuePlay'), (await history(stage))[1]]).toEqual([
+    [],
+    expect.objectContaining({ id: 'C:4:t_1', sec: 0 }),
+  ]);
+  await stage.close();
+});
+
+test('the way through a queue', async () => {
+  const stage = await openPlayer(['s8', 's8', 's3'], { store: { shuffle: true } });
+  const { page } = stage;
+  // In its order although the shuffle mode is on.
+  await stage.play(2);
+  await stage.heard(2);
+  expect([await queue(stage), await current(stage)]).toEqual([
+    [1, 2, 3],
+    [2, 1],
+  ]);
+
+  await stage.audio({ currentTime: 4 });
+  await press(stage, 'prev');
+  expect([await current(stage), (await stage.at()) < 3]).toEqual([[2, 1], true]);
+  await stage.audio({ currentTime: 2 });
+  await press(stage, 'prev');
+  await stage.heard(1);
+  await press(stage, 'prev');
+  expect(await current(stage)).toEqual([1, 0]);
+
+  // Off and on again: the current song plays on, in front of the others, and the order of the list comes back.
+  await press(stage, 'shuffle', 'next', 'shuffle');
+  expect(await page.locator('#toast').textContent()).toBe('Shuffle on');
+  expect([await current(stage), (await queue(stage))[0], (await queue(stage)).toSorted()]).toEqual([
+    [2, 0],
+    2,
+    [1, 2, 3],
+  ]);
+  await press(stage, 'shuffle');
+  expect([await queue(stage), await current(stage)]).toEqual([
+    [1, 2, 3],
+    [2, 1],
+  ]);
+
+  // The end of the list: it stops by itself, a press begins again, and so does the repeat mode.
+  await press(stage, 'next');
+  await stage.heard(3);
+  await expect.poll(stage.bar, { timeout: 20_000 }).toEqual(['Song 3', 'Play']);
+  await press(stage, 'next');
+  await stage.heard(1);
+  await press(stage, 'repeat');
+  expect(await page.locator('#toast').textContent()).toBe('Repeat all — the list starts over');
+  await press(stage, 'prev');
+  await stage.play(3);
+  await stage.heard(3);
+  await stage.heard(1);
+
+  // A newer catalog without the next song: it is passed over.
+  await stage.push('onSnapshot', {
+    ...stage.catalog,
+    hash: 'b',
+    tracks: stage.catalog.tracks.filter(({ id }) => id !== 2),
+  });
+  await press(stage, 'next');
+  await stage.heard(3);
+  await stage.audio({ currentTime: 0 });
+  await press(stage, 'prev');
+  await stage.heard(1);
+  await stage.close();
+});
+
+test('lists that the page starts', async () => {
+  const stage = await openPlayer(['s8', 's8', 's8', 's8']);
+  const { page } = stage;
+  /** Puts a control into the page, presses it, and tells what plays from where. */
+  const started = (data: Record<string, string>) =>
+    page.evaluate((values) => {
+      const button = document.createElement('button');
+      Object.assign(button.dataset, values);
+      document.querySelector('h1')!.append(button);
+      button.click();
+      button.remove();
+      const { cur, ctx, hist, queue: ids } = player.S;
+      return [ids.join(''), cur, `${ctx?.kind}:${ctx?.id}`, hist[0]?.ctx];
+    }, data);
+  await page.evaluate(() => {
+    player.S.likes = new Set([1, 4, 99]);
+    player.S.likeAt = { 1: 5, 4: 9, 99: 10 };
+    player.S.my = [{ id: 3, t: 'Mine', tr: [3, 'L:gone', 1], at: 0 }];
+  });
+
+  // The song of a song page leads on into its album, for which the later songs count.
+  expect(await started({ play: 'track', id: '3' })).toEqual(['1234', 3, 'album:21', 'track:3']);
+  expect(await started({ play: 'track', id: '3', toggle: '' })).toEqual(['1234', 3, 'album:21', 'track:3']);
+  expect(await page.evaluate(() => document.querySelector('audio')!.paused)).toBe(true);
+  expect(await started({ play: 'liked', id: '' })).toEqual(['41', 4, 'liked:0', 'liked:0']);
+  expect(await started({ play: 'mypl', id: '3' })).toEqual(['31', 3, 'mypl:3', 'mypl:3']);
+  // Equally popular songs: the newest first.
+  expect(await started({ play: 'artist', id: '7' })).toEqual(['4321', 4, 'artist:7', 'artist:7']);
+  expect(await started({ pid: '2', plist: '4,2,1', pi: '1' })).toEqual(['421', 2, 'artist:7', 'artist:7']);
+  expect(await started({ qjump: '2' })).toEqual(['421', 1, 'artist:7', 'artist:7']);
+  // Nothing to play: what plays goes on.
+  expect(await started({ play: 'album', id: '99' })).toEqual(['421', 1, 'artist:7', 'artist:7']);
+  const [ids, cur] = await started({ shuffle: 'album', id: '21' });
+  expect([[...String(ids)].sort().join(''), String(ids)[0]]).toEqual(['1234', String(cur)]);
+  await stage.close();
+});
+
+test('three songs in a row that fail stop the music', async () => {
+  const stage = await openPlayer(['s40', 'gone', 'gone', 'gone', 's8', 's8'], { now: '2026-03-14T21:04:00Z' });
+  const { page } = stage;
+  await stage.play(1);
+  await stage.heard(1);
+  await page.clock.pauseAt('2026-03-14T21:30:00Z');
+  const failed = async (id: number) => {
+    await expect.poll(() => page.evaluate(() => document.querySelector('audio')!.error?.code)).toBe(4);
+    await expect
+      .poll(() => page.locator('#toast.on').allTextContents())
+      .toEqual(["This song can't be played right now."]);
+    expect((await current(stage))[0]).toBe(id);
+    await page.evaluate(() => document.getElementById('toast')!.classList.remove('on'));
+  };
+  await press(stage, 'next');
+  for (const id of [2, 3]) {
+    await failed(id);
+    await page.clock.runFor(1150);
+    expect((await current(stage))[0]).toBe(id);
+    await page.clock.runFor(100);
+  }
+  await failed(4);
+  await page.clock.runFor(5000);
+  await expect.poll(stage.bar).toEqual(['Song 4', 'Play']);
+  await press(stage, 'next');
+  await stage.heard(5);
+
+  // Another song is picked while the page waits to pass over a broken one.
+  await stage.play(2);
+  await failed(2);
+  await stage.play(6);
+  await stage.heard(6);
+  await page.clock.runFor(5000);
+  await expect.poll(stage.bar).toEqual(['Song 6', 'Pause']);
+  await stage.close();
+});
+
+test('a song that fails is asked for again when it repeats or is started anew', async () => {
+  const stage = await openPlayer(['s8', 's8'], { store: { repeat: 'one' } });
+  const { page, service } = stage;
+  service.answer('/demo/s8/a/t_2', { status: 503, times: 1 });
+  await stage.play(2);
+  await stage.heard(2);
+  expect(await history(stage)).toHaveLength(1);
+  await page.click('[data-act="repeat"]');
+
+  // The service goes away. What is loaded plays on, the next songs can't be had, and the music stops.
+  await service.close();
+  await expect.poll(stage.at).toBeGreaterThan(1);
+  await press(stage, 'next');
+  await expect.poll(stage.bar, { timeout: 20_000 }).toEqual(['Song 1', 'Play']);
+  await page.waitForFunction(() => document.getElementById('toast')!.matches('.on'));
+  const stopped = () => page.evaluate(() => document.querySelector('audio')!.error?.code);
+  await expect.poll(stopped).toBe(4);
+  const back = await serveSongs(service.port);
+  await press(stage, 'toggle');
+  await expect.poll(stage.at, { timeout: 20_000 }).toBeGreaterThan(0);
+  expect((await stage.bar())[1]).toBe('Pause');
+  await back.close();
+  await stage.close();
+});
+
+test('the system and the tray steer the music', async () => {
+  const stage = await openPlayer(['s8', 's8'], {
+    store: { history: [{ id: 2, at: 1, ctx: '' }] },
+  });
+  const { page } = stage;
+  await stage.push('onTray', 'toggle');
+  await stage.heard(2);
+  expect(await queue(stage)).toEqual([2]);
+  expect(
+    await page.evaluate(() => {
+      const { title, artist } = navigator.mediaSession.metadata!;
+      return [title, artist, document.title];
+    }),
+  ).toEqual(['Song 2', 'Mina Room', 'Song 2 · Mina Room']);
+  await stage.push('onTray', 'toggle');
+  await expect.poll(stage.bar).toEqual(['Song 2', 'Play']);
+  await stage.play(1);
+  await stage.push('onTray', 'next');
+  await stage.heard(2);
+  await stage.close();
+});
+
+test('waiting plays can be sent at once', async () => {
+  let answer: (result: { ok: boolean }) => void = () => {};
+  const stage = await openPlayer(['s3'], {
+    timezone: 'UTC',
+    bridge: { sendNow: () => new Promise((resolve) => (answer = resolve)) },
+  });
+  const { page } = stage;
+  const line = async () => [await page.locator('#send-st').textContent(), await page.locator('#b-send').isEnabled()];
+  expect(stage.calls('outboxStart')).toEqual([[expect.stringMatching(/^pc[0-9a-z]{22}$/)]]);
+  await stage.push('onOutbox', { pending: 0, sent_at: 0 });
+  expect(await line()).toEqual([expect.stringContaining('Nothing to send'), false]);
+  await stage.push('onOutbox', { pending: 3, sent_at: 0 });
+  expect(await line()).toEqual(['3 plays/likes waiting to be sent', true]);
+  await page.click('#b-send');
+  expect([await line(), stage.calls('sendNow')]).toEqual([['3 plays/likes waiting to be sent', false], [[]]]);
+  await stage.push('onOutbox', { pending: 0, sent_at: Date.parse('2026-03-14T21:04:00Z') });
+  answer({ ok: true });
+  await page.getByText('Your plays and likes are now counted on Tavrin.').waitFor();
+  expect(await line()).toEqual(['All sent (21:04)', false]);
+  await stage.close();
+});

@@ -1,0 +1,177 @@
+// The home view: what was played last, and the rows that introduce the catalog. Every opening of home keeps its own
+// numbers on its record, so that back shows the same rows again.
+import { html, type Markup } from '../../../common/html.ts';
+import type { Playlist, Site } from '../../../common/snapshot.ts';
+import { gl, img, makerOf } from '../frame/catalog.ts';
+import { DEVICE } from '../frame/device.ts';
+import { section, setTint, shelf } from '../frame/fragments.ts';
+import { type ViewRecord, view } from '../frame/registry.ts';
+import { S, type Song, type TrackId } from '../frame/state.ts';
+import { store } from '../frame/store.ts';
+import { fmt, t, uniq } from '../frame/text.ts';
+import { icon } from '../icons.ts';
+import { heaviest, roundHalfUp } from '../intro/index.ts';
+import { introIx, listener, vectorOf } from '../intro/page.ts';
+import { homeSeed, newOpening, type SavedSeed, saltOf, seedRand } from '../intro/seeds.ts';
+import { seenAdd, seenMap } from '../intro/seen.ts';
+import { popularNow, type Release, type Shelves, shelves } from '../intro/shelves.ts';
+import { newRows } from './browse.ts';
+import { ART_OV, cardAlbum, cardArtist, cardPlaylist, cardTrack, mosaic, PC_BADGE, picture } from './cards.ts';
+
+const TILES = 16;
+const BACK_IN = 12;
+const FEATURED = 3;
+const PEEK = 4;
+/** Without a list of popular artists, this much of the daily chart stands in. */
+const CHART_FOR_ARTISTS = 100;
+
+type HomeRecord = ViewRecord & {
+  /** Seed of this opening, and how often the new releases had been shown before it. */
+  rs?: number;
+  seen?: ReadonlyMap<string, number>;
+};
+
+const HOME_SEED = fixSeed();
+let withoutRecord: number | undefined;
+
+let dailyChart = (): readonly TrackId[] => S.snap?.charts?.global ?? [];
+
+/** Lets the charts say which daily global chart is the newest they have. */
+export function useDailyChart(source: () => readonly TrackId[]): void {
+  dailyChart = source;
+}
+
+/** The home view of a record. Without one (an empty search) it shows the same rows for the life of the page. */
+export function vHome(record?: HomeRecord): Markup {
+  const first = !!record && record.rs === undefined;
+  if (record && first) Object.assign(record, { rs: newOpening(), seen: seenMap() });
+  const seed = record?.rs ?? (withoutRecord ??= newOpening());
+
+  const rows = pickRows(seed, record?.seen ?? seenMap());
+  if (first && rows.newAlb.length) seenAdd(rows.newAlb.map((release) => release.id));
+
+  const all = (attributes: Markup) => html`<button class="link" ${attributes}>${t('home.show_all')}</button>`;
+  return html`<h1>${greeting()}</h1>
+    ${firstBlock()}
+    ${section(t('home.new_releases'), shelf(rows.newAlb.map(cardRel)), all(html`data-open="newsongs" data-id="0"`))}
+    ${section(t('home.rec_albums'), shelf(rows.recAlb.map((album) => cardAlbum(album))))}
+    ${section(t('home.new_artists'), shelf(rows.newArt.map((site) => cardArtist(site))), all(html`data-open="artists" data-id="0" data-atab="new"`))}
+    ${section(t('home.rec_playlists'), shelf(rows.recPl.map(cardPlaylist)))}
+    ${section(t('home.similar_artists'), shelf(rows.likeA.map((site) => cardArtist(site, mainStyle(site)))))}
+    ${section(t('home.jump_back'), shelf(lastAlbums().map((album) => cardAlbum(album))))}
+    ${section(t('home.missed_music'), shelf(rows.missed.map(cardRel)))}
+    ${section(t('home.top_artists'), shelf(rows.top.map((site) => cardArtist(site))))}
+    ${featured(rows.recPl.slice(0, FEATURED))}`;
+}
+
+view('home', vHome);
+
+/** The card of a release: an album's, or a single song's. */
+export function cardRel(release: Release): Markup {
+  return release.track ? cardTrack(release.track) : cardAlbum(release.album!);
+}
+
+function pickRows(seed: number, seen: ReadonlyMap<string, number>): Shelves {
+  const { I, singles, sites } = introIx();
+  const heardSites = S.hist.flatMap(({ id }) => S.tr.get(id)?.s ?? []);
+  return shelves({
+    I,
+    ...listener(),
+    seed: HOME_SEED,
+    albums: S.snap?.albums ?? [],
+    playlists: S.snap?.playlists ?? [],
+    singles,
+    sites,
+    newSites: newRows().artists,
+    top: popularArtists(),
+    heard: new Set(S.hist.map(({ id }) => id)),
+    hSites: new Set(heardSites),
+    openRand: seedRand(seed),
+    seen,
+    stage: Number(S.snap?.app?.hs) || 1,
+    devSalt: saltOf(DEVICE),
+  });
+}
+
+function popularArtists(): Site[] {
+  const named = (S.snap?.artists_top ?? []).flatMap((id) => S.site.get(id) ?? []);
+  if (named.length) return named;
+  const score = new Map<number, number>();
+  dailyChart()
+    .slice(0, CHART_FOR_ARTISTS)
+    .forEach((id, i) => {
+      const site = S.tr.get(id)?.s;
+      if (site !== undefined) score.set(site, (score.get(site) ?? 0) + CHART_FOR_ARTISTS - i);
+    });
+  return [...score].sort((a, b) => b[1] - a[1]).flatMap(([id]) => S.site.get(id) ?? []);
+}
+
+function lastAlbums() {
+  const ids = uniq(S.hist.map(({ id }) => S.albOf.get(id)));
+  return ids.flatMap((id) => (id !== undefined && S.alb.get(id)) || []).slice(0, BACK_IN);
+}
+
+// ---- the first block
+
+/** What was played last; for a new listener what everybody plays. */
+function firstBlock(): Markup {
+  let title = t('home.recent');
+  let songs: Song[] = uniq(S.hist.map(({ id }) => id))
+    .flatMap((id) => S.tr.get(id) ?? [])
+    .slice(0, TILES);
+  if (songs.length === 0) {
+    const { I, X } = introIx();
+    title = t('home.popular_now');
+    songs = popularNow(I, X, dailyChart(), TILES);
+  }
+  if (songs.length === 0) return html``;
+  setTint(songs[0]!.c);
+  return html`<section class="first"><div class="sec"><h2>${title}</h2></div>
+    <div class="quick" data-list="${songs.map((song) => song.id).join()}">${songs.map(tile)}</div></section>`;
+}
+
+function tile(song: Song): Markup {
+  return html`<button class="tile" data-qid="${song.id}" title="${song.t}"><span class="pic">${picture(img(song.i)) || icon('i-note')}${song.loc && PC_BADGE}${ART_OV}</span><span><b class="cut">${song.t}</b><span class="sub cut">${makerOf(song)}</span></span></button>`;
+}
+
+// ---- featured playlists
+
+function featured(playlists: readonly Playlist[]): Markup {
+  if (playlists.length === 0) return html``;
+  return section(t('home.featured_pl'), html`<div class="feats"><div>${playlists.map(feature)}</div></div>`);
+}
+
+function feature(playlist: Playlist): Markup {
+  const songs = playlist.tr.flatMap((id) => S.tr.get(id) ?? []);
+  const seconds = songs.reduce((sum, song) => sum + (song.d || 0), 0);
+  const minutes = Math.max(1, roundHalfUp(seconds / 60));
+  return html`<button class="feat" data-open="playlist" data-id="${playlist.id}">
+    <span class="feat-top">${mosaic(playlist)}<span><span class="sub">${t('kind.playlist')}</span><b>${playlist.t}</b><span class="sub">${t('songs', { n: playlist.tr.length })} · ${t('min', { n: minutes })}</span></span></span>
+    <span class="feat-songs">${songs
+      .slice(0, PEEK)
+      .map(
+        (song) =>
+          html`<span><span class="pic">${picture(img(song.i))}</span><span class="cut">${song.t}<span class="sub"> · ${makerOf(song)}</span></span><span class="num">${fmt(song.d)}</span></span>`,
+      )}</span></button>`;
+}
+
+// ---- small things
+
+function greeting(): string {
+  const hour = new Date().getHours();
+  return t(hour < 12 ? 'home.hi_morning' : hour < 18 ? 'home.hi_day' : 'home.hi_evening');
+}
+
+/** The genre that a channel plays most. */
+function mainStyle(site: Site): string {
+  const genre = heaviest(vectorOf(site.id).g);
+  return genre ? gl(genre) : '';
+}
+
+/** Fixed when the page starts: the day's rows stay as they are for its life. */
+function fixSeed(): number {
+  const saved = store.get<SavedSeed | null>('homeSeed', null);
+  const { seed, save } = homeSeed(saved, Date.now(), new Date().getTimezoneOffset());
+  store.set('homeSeed', save);
+  return seed;
+}

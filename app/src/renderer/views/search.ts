@@ -1,0 +1,185 @@
+// The search box at the top of the window and the screen with its results. It looks through the catalog on this computer
+// while the listener types.
+import { html, type Markup } from '../../../common/html.ts';
+import type { Album, Playlist, Site } from '../../../common/snapshot.ts';
+import { img, makerOf } from '../frame/catalog.ts';
+import { section, shelf } from '../frame/fragments.ts';
+import { layOut } from '../frame/layout.ts';
+import { current, go } from '../frame/nav.ts';
+import { afterRender, beforeMove, onEvent, paint, type ViewRecord, view } from '../frame/registry.ts';
+import { S, type Song } from '../frame/state.ts';
+import { t } from '../frame/text.ts';
+import { icon } from '../icons.ts';
+import { pop } from '../intro/index.ts';
+import { albArt, cardAlbum, cardArtist, cardPlaylist, coverHtml, direction, fab, trackRows } from './cards.ts';
+import { vHome } from './home.ts';
+
+const TYPING_PAUSE = 120;
+const SONGS = 50;
+const CARDS = 12;
+const TOP_SONGS = 5;
+
+type Text<T> = { item: T; text: string };
+
+/** The texts of the catalog in which words are looked for. Songs stand in the order in which results show them. */
+type Shelves = {
+  songs: [id: number, text: string][];
+  albums: Text<Album>[];
+  sites: Text<Site>[];
+  playlists: Text<Playlist>[];
+};
+
+let prepared: { of: typeof S.snap; shelves: Shelves } | undefined;
+
+function shelves(): Shelves {
+  if (prepared && prepared.of === S.snap) return prepared.shelves;
+  const { albums = [], sites = [], playlists = [] } = S.snap ?? {};
+  const text = <T>(list: readonly T[], textOf: (item: T) => string): Text<T>[] =>
+    list.map((item) => ({ item, text: textOf(item).toLowerCase() }));
+  const result = {
+    songs: mostPopularFirst(S.search),
+    albums: text(albums, (album) => `${album.t ?? ''} ${S.site.get(album.s)?.n ?? ''}`),
+    sites: text(sites, (site) => `${site.n ?? ''} ${site.a ?? ''}`),
+    playlists: text(playlists, (playlist) => playlist.t ?? ''),
+  };
+  prepared = { of: S.snap, shelves: result };
+  return result;
+}
+
+function mostPopularFirst(rows: Shelves['songs']): Shelves['songs'] {
+  const popularity = new Map(rows.map(([id]) => [id, pop(S.tr.get(id) ?? {})]));
+  return [...rows].sort((a, b) => popularity.get(b[0])! - popularity.get(a[0])!);
+}
+
+/** Everything that contains all words of the query, in any order and also inside other words. */
+type Found = ReturnType<typeof find>;
+
+export function find(query: string) {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const { songs, albums, sites, playlists } = shelves();
+  const matches = (text: string) => words.every((word) => text.includes(word));
+  const cards = <T>(list: readonly Text<T>[]) =>
+    first(list, CARDS, ({ text }) => matches(text)).map(({ item }) => item);
+  return {
+    songs: first(songs, SONGS, ([, text]) => matches(text)).flatMap(([id]) => S.tr.get(id) ?? []),
+    artists: cards(sites),
+    albums: cards(albums),
+    playlists: cards(playlists),
+    matches,
+  };
+}
+
+/** The first `count` that pass. The rest is not looked at, which makes common words as quick as rare ones. */
+function first<T>(list: readonly T[], count: number, passes: (item: T) => boolean): T[] {
+  const found: T[] = [];
+  for (const item of list) {
+    if (!passes(item)) continue;
+    found.push(item);
+    if (found.length === count) break;
+  }
+  return found;
+}
+
+type SearchRecord = ViewRecord & {
+  q?: string;
+  /** Set once everything has been drawn. */
+  whole?: boolean;
+};
+
+/** The results. The first drawing holds what the window shows at once; the rest follows a moment later. */
+export function vSearch(v: SearchRecord): Markup {
+  const query = (v.q ?? '').trim();
+  if (!query) return vHome();
+  const found = find(query);
+  const { songs, artists, albums, playlists } = found;
+  if (songs.length + artists.length + albums.length + playlists.length === 0) {
+    return html`<div class="empty wait">${icon('i-search')}<h1 class="plain">${t('search.none', { q: query })}</h1></div>`;
+  }
+  const top = songs.slice(0, TOP_SONGS).map((song) => song.id);
+  return html`<h1 class="unseen">${query}: ${t('songs', { n: songs.length })}</h1>
+    <section class="zero"><div class="sec"><h2>${t('search.songs')}</h2></div><div class="best">${best(found)}${trackRows(
+      top,
+      { ctx: 'search', compact: true },
+    )}</div></section>
+    ${section(t('search.artists'), shelf(artists.map((site) => cardArtist(site))))}
+    <div id="found">${v.whole && rest(found)}</div>`;
+}
+
+function rest({ songs, albums, playlists }: Found): Markup {
+  const ids = songs.slice(TOP_SONGS).map((song) => song.id);
+  return html`${section(t('search.albums'), shelf(albums.map((album) => cardAlbum(album))))}${section(
+    t('search.playlists'),
+    shelf(playlists.map(cardPlaylist)),
+  )}${ids.length > 0 && section(t('search.songs'), trackRows(ids, { ctx: 'search2' }))}`;
+}
+
+let waiting: { frame: number; task: ReturnType<typeof setTimeout> | undefined } | undefined;
+
+/** Puts the rest into the page once the first results have been painted. */
+afterRender(({ record }: { record: SearchRecord }) => {
+  const place = document.getElementById('found');
+  if (record.name !== 'search' || record.whole || !place) return;
+  const draw = () => {
+    record.whole = true;
+    place.innerHTML = rest(find(record.q ?? '')).text;
+    layOut(place);
+    paint('playing');
+  };
+  cancelRest();
+  const after: NonNullable<typeof waiting> = { task: undefined, frame: 0 };
+  after.frame = requestAnimationFrame(() => {
+    after.task = setTimeout(draw, 0);
+  });
+  waiting = after;
+});
+
+function cancelRest(): void {
+  if (!waiting) return;
+  cancelAnimationFrame(waiting.frame);
+  clearTimeout(waiting.task);
+}
+
+/** An artist of that name, else the most popular song, else an album. */
+function best({ artists, songs, albums, matches }: Found): Markup | undefined {
+  const [artist] = artists;
+  if (artist && matches((artist.n ?? '').toLowerCase())) return bestArtist(artist);
+  if (songs[0]) return bestOf('track', t('kind.song'), songs[0]);
+  return albums[0] && bestOf('album', t('kind.album'), albums[0]);
+}
+
+function bestArtist(site: Site): Markup {
+  return bestCard('artist', site.id, site.n, t('kind.artist'), coverHtml(img(site.i), 'round'));
+}
+
+function bestOf(kind: 'track' | 'album', label: string, item: Song | Album): Markup {
+  const sub = [label, makerOf(item)].filter(Boolean).join(' · ');
+  return bestCard(kind, item.id, item.t, sub, coverHtml('tr' in item ? albArt(item) : img(item.i)));
+}
+
+function bestCard(kind: string, id: number | string, title: string, sub: string, cover: Markup): Markup {
+  return html`<div class="best-card" data-open="${kind}" data-id="${id}">${cover}${fab(kind, id, title)}</div><b class="cut" role="link" tabindex="0" data-open="${kind}" data-id="${id}" ${direction(title)}>${title}</b><span class="sub cut">${sub}</span></div>`;
+}
+
+view('search', vSearch);
+
+// ---- the box
+
+let typing: ReturnType<typeof setTimeout>;
+
+onEvent<HTMLInputElement>('input', '#q', (box) => {
+  clearTimeout(typing);
+  typing = setTimeout(() => {
+    const q = box.value.trim();
+    if (q) go({ name: 'search', q }, current().name === 'search');
+    else if (current().name !== 'home') go({ name: 'home' });
+  }, TYPING_PAUSE);
+});
+
+// Somebody who goes elsewhere doesn't want the results of half a word.
+beforeMove(() => {
+  clearTimeout(typing);
+  cancelRest();
+});
+
+// The first letter needn't wait for the texts to be put in order.
+onEvent('focus', '#q', () => void shelves());

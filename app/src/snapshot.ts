@@ -1,0 +1,199 @@
+// The catalog snapshot: the one file with the whole catalog. It is downloaded, checked, stored, kept in memory, and
+// every changed copy goes to the page.
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
+import type { Snapshot } from '../common/snapshot.ts';
+import { handle, push } from './bridge/serve.ts';
+import { asRecord, dataFile, readJson, writeAtomic } from './files.ts';
+import { BASE, hdr, isSafeAddress, request, USER_AGENT } from './http.ts';
+import { messageOf } from './log.ts';
+import { onSettings, SNAP_MIN, settings } from './settings.ts';
+
+const SNAP_URL = process.env.TVR_SNAP || `${BASE}/snap/catalog-v1.json.gz`;
+const COPY = 'catalog-v1.json';
+const STATE = 'catalog-meta.json';
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+/** Lets the timer's own tick through although it may come a moment early. */
+const SLACK = 5000;
+
+/** What is known about the stored copy. Its tag only means something to the address that it came from. */
+type State = {
+  etag: string | null;
+  from: string | null;
+  checked: number;
+  hash: string | null;
+  mirror: string | null;
+  /** When the mirror last failed, or 0. */
+  mirrorBad: number;
+};
+/** The service's least intervals: minutes, minutes, plays. */
+type Poll = { snap: number | null; send: number | null; batch: number | null };
+
+/** The last good snapshot. */
+export let snapCache: Snapshot | null = null;
+
+let readOnce = false;
+let askedBefore = false;
+let timer: ReturnType<typeof setInterval> | undefined;
+let applied = JSON.stringify(POLL());
+const afterCheck = new Set<() => void>();
+const afterPoll = new Set<() => void>();
+
+/** Calls the listener after every check that reached the service. */
+export const onSnapshotChecked = (listener: () => void) => afterCheck.add(listener);
+/** Calls the listener when the service's least intervals have changed. */
+export const onPollChanged = (listener: () => void) => afterPoll.add(listener);
+
+export function POLL(): Poll {
+  const poll = asRecord(snapCache?.poll);
+  const within = (value: unknown, least: number, most: number) =>
+    Number.isInteger(value) && (value as number) >= least && (value as number) <= most ? (value as number) : null;
+  return { snap: within(poll.snap, 10, 1440), send: within(poll.send, 10, 1440), batch: within(poll.batch, 30, 500) };
+}
+
+export function startSnapTimer() {
+  clearInterval(timer);
+  timer = setInterval(() => checkAndTell(false), interval());
+}
+
+/** Asks for a newer snapshot and answers whether the catalog changed. Fails when no address gave a usable answer. */
+export async function refreshSnapshot(force: boolean): Promise<boolean> {
+  loadStored();
+  const state = readState();
+  if (!force && snapCache && state.checked && Date.now() - state.checked < interval() - SLACK) return false;
+  let failure = new Error('snapshot');
+  for (const url of addresses(state)) {
+    try {
+      return await download(url, state);
+    } catch (error) {
+      failure = error as Error;
+      if (url !== SNAP_URL) state.mirrorBad = Date.now();
+    }
+  }
+  throw failure;
+}
+
+async function download(url: string, state: State): Promise<boolean> {
+  const headers: Record<string, string> = { 'User-Agent': USER_AGENT };
+  if (snapCache && state.etag && state.from === url) headers['If-None-Match'] = state.etag;
+  const answer = await request(url, { headers, timeout: MINUTE, cache: 'no-store' });
+  const fromMirror = url === state.mirror;
+  if (answer.status === 304 && snapCache) {
+    writeState({ ...state, checked: Date.now(), mirrorBad: fromMirror ? 0 : state.mirrorBad });
+    return false;
+  }
+  if (answer.status !== 200) throw new Error(`snapshot http ${answer.status}`);
+  const fresh = asSnapshot(await parse(answer.body));
+  if (!fresh) throw new Error('snapshot format');
+  if (url !== SNAP_URL && snapCache && timeOf(fresh) < timeOf(snapCache) - HOUR) throw new Error('snapshot old');
+
+  const mirror = isSafeAddress(fresh.mirror) ? fresh.mirror : null;
+  writeAtomic(dataFile(COPY), JSON.stringify(fresh));
+  writeState({
+    etag: hdr(answer.headers, 'etag') ?? null,
+    from: url,
+    checked: Date.now(),
+    hash: fresh.hash ?? null,
+    mirror,
+    mirrorBad: fromMirror || mirror !== state.mirror ? 0 : state.mirrorBad,
+  });
+  const changed = !snapCache || snapCache.hash !== fresh.hash;
+  take(fresh);
+  return changed;
+}
+
+/** The mirror first, unless it failed within the last hour; the service itself is never skipped. */
+function addresses({ mirror, mirrorBad }: State): string[] {
+  const rested = Math.abs(Date.now() - mirrorBad) >= HOUR;
+  return mirror && rested && !process.env.TVR_SNAP_ONLY ? [mirror, SNAP_URL] : [SNAP_URL];
+}
+
+async function parse(body: Buffer): Promise<unknown> {
+  const zipped = body[0] === 0x1f && body[1] === 0x8b;
+  try {
+    return JSON.parse((zipped ? await promisify(gunzip)(body) : body).toString('utf8'));
+  } catch {
+    return null;
+  }
+}
+
+function asSnapshot(value: unknown): Snapshot | null {
+  const fields = asRecord(value);
+  return fields.v === 1 && Array.isArray(fields.tracks) ? (value as Snapshot) : null;
+}
+
+/** When the service made it; NaN, which compares as neither older nor newer, when it doesn't say. */
+const timeOf = ({ at }: Snapshot) => new Date(at ?? Number.NaN).getTime();
+
+function loadStored() {
+  if (readOnce || snapCache) return;
+  readOnce = true;
+  const stored = asSnapshot(readJson(dataFile(COPY)));
+  if (stored) take(stored);
+}
+
+function take(snapshot: Snapshot) {
+  snapCache = snapshot;
+  const poll = JSON.stringify(POLL());
+  if (poll === applied) return;
+  applied = poll;
+  if (timer) startSnapTimer();
+  for (const listener of afterPoll) listener();
+}
+
+function readState(): State {
+  const raw = asRecord(readJson(dataFile(STATE)));
+  const text = (value: unknown) => (typeof value === 'string' && value ? value : null);
+  return {
+    etag: text(raw.etag),
+    from: text(raw.from),
+    checked: Number(raw.checked) || 0,
+    hash: text(raw.hash),
+    mirror: isSafeAddress(raw.mirror) ? raw.mirror : null,
+    mirrorBad: Number(raw.mirrorBad) || 0,
+  };
+}
+
+const writeState = (state: State) => writeAtomic(dataFile(STATE), JSON.stringify(state));
+
+const interval = () => Math.max(SNAP_MIN, settings().snapEvery, POLL().snap ?? 0) * MINUTE;
+
+/** A check that nobody waits for; a failed one leaves everything to the next. */
+async function checkAndTell(force: boolean) {
+  try {
+    const changed = await refreshSnapshot(force);
+    for (const listener of afterCheck) listener();
+    if (changed && snapCache) push('onSnapshot', snapCache);
+  } catch {
+    // The copy in memory still serves.
+  }
+}
+
+handle('snapshot', async () => {
+  const first = !askedBefore;
+  askedBefore = true;
+  loadStored();
+  if (snapCache) {
+    checkAndTell(first);
+    return { data: snapCache, fresh: false };
+  }
+  const answer = await refreshNow();
+  return answer.ok ? { data: answer.data, fresh: true } : { data: null, error: answer.error };
+});
+
+handle('refresh', refreshNow);
+
+async function refreshNow() {
+  try {
+    const changed = await refreshSnapshot(true);
+    for (const listener of afterCheck) listener();
+    return { ok: true as const, changed, data: snapCache! };
+  } catch (error) {
+    return { ok: false as const, error: messageOf(error) };
+  }
+}
+
+onSettings((_patch, before) => {
+  if (settings().snapEvery !== before.snapEvery) startSnapTimer();
+});

@@ -1,0 +1,472 @@
+// The page of a window: what it loads and may load, what it asks of the main process, and what the main process does
+// in it.
+import { EventEmitter } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { gzipSync } from 'node:zlib';
+import type { Channel, Protocol } from './chromium.ts';
+import { routeOf, settings } from './computer.ts';
+import { Cancelable } from './event.ts';
+import { answer, deliver } from './ipc.ts';
+import { NativeImage } from './nativeimage.ts';
+import { type PageMessage, type PageSetup, pageEnd } from './page.ts';
+import { chromium, isOwnAddress, openPage, type Page, webAddress } from './screen.ts';
+import { concerns, type Headers, type RequestDetails, type ResourceType, type Session, streamed } from './session.ts';
+import { wire } from './wire.ts';
+
+export type WebPreferences = {
+  preload?: string;
+  session?: Session;
+  partition?: string;
+  contextIsolation?: boolean;
+  sandbox?: boolean;
+  nodeIntegration?: boolean;
+  backgroundThrottling?: boolean;
+  spellcheck?: boolean;
+  offscreen?: boolean;
+  devTools?: boolean;
+};
+
+export class Navigation extends Cancelable {
+  constructor(
+    readonly url: string,
+    readonly isMainFrame = true,
+    readonly isSameDocument = false,
+  ) {
+    super();
+  }
+}
+
+export type OpenDetails = { url: string; frameName: string; features: string; disposition: string };
+type OpenHandler = (details: OpenDetails) => { action: 'allow' | 'deny' };
+type GoneDetails = { reason: string; exitCode: number };
+
+type WebContentsEvents = {
+  'dom-ready': [event: Cancelable];
+  'did-start-loading': [];
+  'did-finish-load': [];
+  'did-stop-loading': [];
+  'did-fail-load': [event: Cancelable, code: number, description: string, url: string, isMainFrame: boolean];
+  'will-navigate': [event: Navigation, url: string];
+  'will-redirect': [event: Navigation, url: string];
+  'did-navigate': [event: Cancelable, url: string];
+  'did-navigate-in-page': [event: Cancelable, url: string, isMainFrame: boolean];
+  'page-title-updated': [event: Cancelable, title: string, explicitSet: boolean];
+  'render-process-gone': [event: Cancelable, details: GoneDetails];
+  'console-message': [event: { message: string; level: string }];
+  destroyed: [];
+};
+
+const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
+  Stylesheet: 'stylesheet',
+  Script: 'script',
+  Image: 'image',
+  Font: 'font',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  Ping: 'ping',
+  Media: 'media',
+  WebSocket: 'webSocket',
+};
+
+const { encode, decode } = wire();
+const CHANNEL = `tvr${Math.random().toString(36).slice(2)}`;
+const TO_PAGE = `window[${JSON.stringify(`${CHANNEL}in`)}]`;
+/** Chromium's channel is slow for a text of the size of a catalog; a compressed one is there in a fraction of the time. */
+const PACK_FROM = 100_000;
+const PACKED = 'gzip:';
+let lastId = 0;
+
+export class WebContents extends EventEmitter<WebContentsEvents> {
+  readonly id = ++lastId;
+  private page: Promise<Page>;
+  private url = '';
+  private title = '';
+  private loading = false;
+  private destroyed = false;
+  /** The program itself has asked for the next document. */
+  private own = false;
+  private mainFrame = '';
+  private openHandler: OpenHandler | undefined;
+  /** The window's answer when the user closes it. */
+  mayClose = () => true;
+  /** What the page stands still for, and when it goes on. */
+  private waits: { text: string } | 'file' | undefined;
+  private still: Promise<void> | undefined;
+  private goOn = () => {};
+
+  constructor(
+    readonly session: Session,
+    private preferences: WebPreferences,
+    size: { width: number; height: number },
+    /** Opens a window for an address that a page wants to show in a new one. */
+    private open: (url: string) => void,
+  ) {
+    super();
+    this.page = openPage(session, size.width, size.height).then(async (page) => {
+      // What is asked of a page that is still coming up is lost when the next document takes its place.
+      await this.prepare(page);
+      return page;
+    });
+    this.page.catch((error) => {
+      if (!this.destroyed) console.error(error);
+    });
+  }
+
+  /** For the window, and for whoever works the page from outside. */
+  opened = () => this.page;
+
+  async command<T extends keyof Protocol.CommandParameters>(method: T, params?: Protocol.CommandParameters[T]) {
+    const { channel } = await this.page;
+    return channel.send(method, params);
+  }
+
+  private async prepare({ channel, target, headless }: Page) {
+    this.mainFrame = target;
+    channel.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === CHANNEL) this.hear(JSON.parse(payload));
+    });
+    channel.on('Debugger.paused', ({ callFrames }) => this.answerStopped(channel, callFrames[0]?.callFrameId ?? ''));
+    channel.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
+      this.wantsWindow({ url, frameName: windowName, features: windowFeatures.join(','), disposition: 'new-window' });
+    });
+    // A middle click, or a file that was dropped where nobody takes it.
+    channel.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      if (disposition === 'newTab')
+        this.wantsWindow({ url, frameName: '', features: '', disposition: 'foreground-tab' });
+    });
+    channel.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId !== target || this.loading) return;
+      this.loading = true;
+      this.emit('did-start-loading');
+    });
+    channel.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId || !this.started) return;
+      this.url = frame.url + (frame.urlFragment ?? '');
+      if (frame.unreachableUrl) return;
+      this.emit('did-navigate', new Cancelable(), this.url);
+      this.session.cookies.refresh().catch(() => {});
+    });
+    channel.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === target) this.url = url;
+      this.emit('did-navigate-in-page', new Cancelable(), url, frameId === target);
+    });
+    channel.on('Page.domContentEventFired', () => {
+      if (this.url) this.emit('dom-ready', new Cancelable());
+    });
+    channel.on('Page.loadEventFired', () => {
+      if (this.url) this.emit('did-finish-load');
+    });
+    // Also after a navigation that was stopped.
+    channel.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== target || !this.url) return;
+      this.loading = false;
+      this.emit('did-stop-loading');
+    });
+    channel.on('Page.javascriptDialogOpening', ({ type }) => {
+      const accept = type === 'beforeunload' ? this.loading || this.mayClose() : type !== 'prompt';
+      channel.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    });
+    channel.on('Inspector.targetCrashed', () => {
+      this.emit('render-process-gone', new Cancelable(), { reason: 'crashed', exitCode: 1 });
+    });
+    channel.on('Runtime.consoleAPICalled', ({ type, args }) => {
+      const message = args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
+      this.emit('console-message', { message, level: type });
+    });
+    channel.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) => {
+      this.emit('console-message', { message: exception?.description ?? text, level: 'error' });
+    });
+
+    const orders = [
+      channel.send('Page.enable'),
+      channel.send('Runtime.enable'),
+      channel.send('Runtime.addBinding', { name: CHANNEL }),
+      channel.send('Page.addScriptToEvaluateOnNewDocument', { source: this.script(headless) }),
+      ...(this.preferences.preload ? [channel.send('Debugger.enable')] : []),
+      ...(this.session.userAgent
+        ? [channel.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent })]
+        : []),
+      ...this.watch(channel),
+    ];
+    await Promise.all(orders);
+  }
+
+  /** Rules for what the page and its frames load. A frame of another site is a page of its own to Chromium. */
+  private watch(channel: Channel): Promise<unknown>[] {
+    channel.on('Fetch.requestPaused', (request) => {
+      this.judge(channel, request).catch(() => {});
+    });
+    channel.on('Target.attachedToTarget', async ({ sessionId }) => {
+      for (const order of this.watch((await chromium()).channel(sessionId))) order.catch(() => {});
+    });
+    const judge = () => channel.send('Fetch.enable', { patterns: this.patterns() });
+    this.session.webRequest.watchers.add(() => judge().catch(() => {}));
+    return [
+      judge(),
+      channel.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+      channel.send('Runtime.runIfWaitingForDebugger'),
+    ];
+  }
+
+  /** The requests that Chromium asks about: none that no rule is interested in. */
+  private patterns(): Protocol.Fetch.RequestPattern[] {
+    const { webRequest, protocol } = this.session;
+    return [
+      { resourceType: 'Document', requestStage: 'Request' },
+      ...[...protocol.handlers.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` })),
+      ...(settings.doubles ? [{ urlPattern: 'https://*' }] : []),
+      ...wanted(webRequest.before?.filter.types, 'Request', !!webRequest.before),
+      ...wanted(webRequest.received?.filter.types, 'Response', !!webRequest.received),
+    ];
+  }
+
+  private async judge(channel: Channel, request: Protocol.Fetch.requestPausedPayload) {
+    const { requestId, frameId, request: asked, resourceType, responseStatusCode, responseHeaders } = request;
+    const url = asked.url + (asked.urlFragment ?? '');
+    const isMainFrame = frameId === this.mainFrame;
+    const type =
+      resourceType === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[resourceType] ?? 'other');
+    const details: RequestDetails = { id: 0, url, method: asked.method, resourceType: type, timestamp: Date.now() };
+    const refuse = (errorReason: Protocol.Network.ErrorReason) =>
+      channel.send('Fetch.failRequest', { requestId, errorReason });
+    const { webRequest, protocol } = this.session;
+    const isOwn = isOwnAddress(url);
+
+    if (responseStatusCode !== undefined || request.responseErrorReason) {
+      const rule = webRequest.received;
+      if (isOwn || request.responseErrorReason || !rule || !concerns(rule.filter, type, url)) {
+        return channel.send('Fetch.continueResponse', { requestId });
+      }
+      const statusCode = responseStatusCode!;
+      const statusLine = `HTTP/1.1 ${statusCode} ${request.responseStatusText ?? ''}`;
+      const verdict = await new Promise<{ cancel?: boolean; responseHeaders?: Headers }>((resolve) => {
+        rule.listener({ ...details, statusCode, statusLine, responseHeaders: gathered(responseHeaders) }, resolve);
+      });
+      if (verdict.cancel) return refuse('BlockedByClient');
+      return channel.send('Fetch.continueResponse', {
+        requestId,
+        ...(verdict.responseHeaders && { responseCode: statusCode, responseHeaders: spread(verdict.responseHeaders) }),
+      });
+    }
+
+    if (type === 'mainFrame' && !this.mayNavigate(url, !!request.redirectedRequestId)) return refuse('Aborted');
+    const rule = webRequest.before;
+    if (rule && !isOwn && concerns(rule.filter, type, url)) {
+      const verdict = await new Promise<{ cancel?: boolean }>((resolve) => rule.listener(details, resolve));
+      if (verdict.cancel) return refuse('BlockedByClient');
+    }
+    const handler = protocol.handlers.get(new URL(url).protocol.slice(0, -1));
+    if (handler) {
+      const answer = await handler(new Request(url, { headers: asked.headers }));
+      return channel.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: answer.status,
+        responseHeaders: [...answer.headers].map(([name, value]) => ({ name, value })),
+        body: Buffer.from(await answer.arrayBuffer()).toString('base64'),
+      });
+    }
+    const route = isOwn ? url : routeOf(url);
+    if (!route) return refuse('NameNotResolved');
+    return channel.send('Fetch.continueRequest', { requestId, ...(route !== url && { url: route }) });
+  }
+
+  private mayNavigate(url: string, redirected: boolean): boolean {
+    if (!redirected && this.own) {
+      this.own = false;
+      return true;
+    }
+    const event = new Navigation(url);
+    this.emit(redirected ? 'will-redirect' : 'will-navigate', event, url);
+    return !event.defaultPrevented;
+  }
+
+  private wantsWindow(details: OpenDetails) {
+    if (!this.openHandler || this.openHandler(details).action === 'allow') this.open(details.url);
+  }
+
+  /** What every new document of the window runs first. */
+  private script(headless: boolean): string {
+    const { preload } = this.preferences;
+    const media = Object.fromEntries(
+      this.session.partition ? [] : [...streamed].map((scheme) => [scheme, webAddress(scheme)]),
+    );
+    const setup: PageSetup = {
+      channel: CHANNEL,
+      media,
+      platform: process.platform,
+      packed: PACKED,
+      asksToClose: !headless,
+    };
+    const wrapped = preload
+      ? `function (require, module, exports, process, global) {${readFileSync(preload, 'utf8')}\n}`
+      : 'undefined';
+    return `(${pageEnd})((${wire})(), ${JSON.stringify(setup)}, ${wrapped})`;
+  }
+
+  private hear(message: PageMessage) {
+    if (message.type === 'open') {
+      const { url, frameName, features } = message;
+      this.wantsWindow({ url, frameName, features, disposition: 'new-window' });
+      return;
+    }
+    if (message.type === 'file' || message.type === 'sync') {
+      this.still = new Promise((resolve) => {
+        this.goOn = resolve;
+      });
+    }
+    if (message.type === 'file') {
+      this.waits = 'file';
+      return;
+    }
+    const { type, id, channel } = message;
+    const args = decode(message.args) as unknown[];
+    if (type === 'send') deliver(this, channel, args);
+    else if (type === 'sync') this.waits = { text: encode(deliver(this, channel, args)) };
+    else {
+      answer(this, channel, args)
+        .then((value) => this.tell(id, '', encode(value)))
+        .catch((error) => this.tell(id, '', '', error.message));
+    }
+  }
+
+  private async answerStopped(channel: Channel, callFrameId: string) {
+    const waits = this.waits;
+    this.waits = undefined;
+    try {
+      if (waits) {
+        const text = waits === 'file' ? await this.pathOfFile(channel, callFrameId) : waits.text;
+        const expression = `${TO_PAGE}.stopped.answer = ${JSON.stringify(text)}; 0`;
+        await channel.send('Debugger.evaluateOnCallFrame', { callFrameId, expression });
+      }
+    } catch {
+      // The page went away meanwhile.
+    }
+    await channel.send('Debugger.resume').catch(() => {});
+    this.still = undefined;
+    this.goOn();
+  }
+
+  /** Only a file that the user chose or dropped has a path. */
+  private async pathOfFile(channel: Channel, callFrameId: string): Promise<string> {
+    const expression = `${TO_PAGE}.stopped.file`;
+    try {
+      const { result } = await channel.send('Debugger.evaluateOnCallFrame', { callFrameId, expression });
+      return (await channel.send('DOM.getFileInfo', { objectId: result.objectId! })).path;
+    } catch {
+      return '';
+    }
+  }
+
+  private tell(id: number, channel: string, text: string, error?: string) {
+    const packed = text.length < PACK_FROM ? text : PACKED + gzipSync(text, { level: 1 }).toString('base64');
+    const message = [id, channel, packed, error].map((part) => JSON.stringify(part));
+    this.command('Runtime.evaluate', { expression: `${TO_PAGE}?.receive(${message}); 0` }).catch(() => {});
+  }
+
+  send(channel: string, ...args: unknown[]) {
+    this.tell(0, channel, encode(args));
+  }
+
+  private get started() {
+    return this.asked;
+  }
+  private asked = false;
+
+  async loadURL(url: string, options: { userAgent?: string } = {}): Promise<void> {
+    const { channel } = await this.page;
+    if (options.userAgent) this.setUserAgent(options.userAgent);
+    this.asked = true;
+    this.loading = true;
+    this.own = /^(https?|file):/.test(url);
+    const loaded = new Promise<void>((resolve, reject) => {
+      this.once('did-finish-load', resolve);
+      this.once('destroyed', () => reject(new Error(`ERR_FAILED (-2) loading '${url}'`)));
+    });
+    loaded.catch(() => {});
+    const { errorText } = await channel.send('Page.navigate', { url });
+    if (!errorText) return loaded;
+    this.loading = false;
+    const description = errorText.replace(/^net::/, '');
+    this.emit('did-fail-load', new Cancelable(), -2, description, url, true);
+    throw new Error(`${description} (-2) loading '${url}'`);
+  }
+
+  reload() {
+    this.own = true;
+    this.command('Page.reload').catch(() => {});
+  }
+  getURL = () => this.url;
+  getTitle = () => this.title;
+  isLoading = () => this.loading;
+  isDestroyed = () => this.destroyed;
+  isCrashed = () => false;
+
+  setWindowOpenHandler(handler: OpenHandler) {
+    this.openHandler = handler;
+  }
+
+  setUserAgent(userAgent: string) {
+    this.command('Network.setUserAgentOverride', { userAgent }).catch(() => {});
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    if (this.loading) await new Promise<void>((resolve) => this.once('did-stop-loading', resolve));
+    await this.still;
+    const { result, exceptionDetails } = await this.command('Runtime.evaluate', {
+      expression: code,
+      awaitPromise: true,
+      userGesture,
+      replMode: false,
+    });
+    if (exceptionDetails) {
+      throw new Error(result.description ?? String(result.value ?? exceptionDetails.text));
+    }
+    if (!result.objectId) return result.value;
+    const text = await this.command('Runtime.callFunctionOn', {
+      objectId: result.objectId,
+      functionDeclaration: `function () { return (${wire})().encode(this) }`,
+      returnByValue: true,
+    });
+    if (text.exceptionDetails) throw new Error('An object could not be cloned.');
+    return decode(text.result.value as string);
+  }
+
+  async capturePage(): Promise<NativeImage> {
+    const { data } = await this.command('Page.captureScreenshot', { format: 'png' });
+    return new NativeImage(Buffer.from(data, 'base64'));
+  }
+
+  /** The window hears it first and decides whether it takes the title. */
+  setTitle(title: string) {
+    this.title = title;
+  }
+
+  destroy() {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.emit('destroyed');
+  }
+}
+
+function wanted(types: ResourceType[] | undefined, stage: 'Request' | 'Response', any: boolean) {
+  if (!any) return [];
+  if (!types) return [{ urlPattern: '*', requestStage: stage }];
+  const names = Object.entries(TYPES) as [Protocol.Network.ResourceType, ResourceType][];
+  const found = names.filter(([, type]) => types.includes(type)).map(([name]) => name);
+  if (types.includes('mainFrame') || types.includes('subFrame')) found.push('Document');
+  return found.map((resourceType) => ({ resourceType, requestStage: stage }));
+}
+
+function gathered(headers: Protocol.Fetch.HeaderEntry[] = []): Record<string, string[]> {
+  const all: Record<string, string[]> = {};
+  for (const { name, value } of headers) (all[name] ??= []).push(value);
+  return all;
+}
+
+const spread = (headers: Headers) =>
+  Object.entries(headers).flatMap(([name, values]) => [values].flat().map((value) => ({ name, value })));
