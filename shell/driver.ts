@@ -209,37 +209,49 @@ function pageOf(order: Give, window?: number): Page {
   const evaluate = (script: string | ((...args: never[]) => unknown), ...args: unknown[]) =>
     order('evaluate', window, typeof script === 'string' ? script : `(${script})(...${JSON.stringify(args)})`);
 
-  async function waitFor(what: string | (() => unknown), { timeout = WAIT_MS } = {}): Promise<unknown> {
-    const until = Date.now() + timeout;
-    const script = typeof what === 'string' ? `!!(${find(what)})` : what;
+  /** Asks the page until the answer is a truthy one. A page that changes its document meanwhile is asked again. */
+  async function until<T>(ask: () => Promise<T>, timeout: number, failure: () => string): Promise<T> {
+    const end = Date.now() + timeout;
     for (;;) {
-      const value = await evaluate(script);
-      if (value) return typeof what === 'string' ? undefined : value;
-      if (Date.now() > until) throw new Error(`Waited ${timeout} ms for ${what}`);
+      const value = await ask().catch((error) => {
+        if (!/context|navigated/.test(error.message)) throw error;
+      });
+      if (value) return value;
+      if (Date.now() > end) throw new Error(`Waited ${timeout} ms ${failure()}`);
       await new Promise((resolve) => setTimeout(resolve, 30));
     }
   }
 
-  /** The middle of an element, once it is there and in view. */
-  async function middle(selector: string): Promise<Point> {
-    await waitFor(selector);
-    return order(
-      'evaluate',
-      window,
-      `(element => {
-        element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
-        const { x, y, width, height } = element.getBoundingClientRect();
-        return { x: x + width / 2, y: y + height / 2 };
-      })(${find(selector)})`,
+  async function waitFor(what: string | (() => unknown), { timeout = WAIT_MS } = {}): Promise<unknown> {
+    const script = typeof what === 'string' ? `!!${find(what)}` : what;
+    const value = await until(
+      () => evaluate(script),
+      timeout,
+      () => `for ${what}`,
     );
+    return typeof what === 'string' ? undefined : value;
+  }
+
+  /** Where a person would put the mouse: on the element, once it stands still and nothing lies over it. */
+  async function reach(selector: string, at?: Point): Promise<Point> {
+    let last = '';
+    let state = 'for it to appear';
+    const ask = async () => {
+      const spot = await order<(Point & { cover: string }) | null>(
+        'evaluate',
+        window,
+        `(${spotOf})(${find(selector)}, ${JSON.stringify(at)})`,
+      );
+      const before = last;
+      last = JSON.stringify(spot);
+      if (spot) state = spot.cover ? `for ${spot.cover} to go from over it` : 'for it to stand still';
+      return spot && !spot.cover && last === before ? spot : undefined;
+    };
+    return (await until(ask, WAIT_MS, () => `to reach ${selector}: ${state}`))!;
   }
 
   const click = async (selector: string, button: 'left' | 'right', clicks: number, at?: Point) => {
-    const centre = await middle(selector);
-    const corner =
-      at && (await order<Point>('evaluate', window, `(${find(selector)}).getBoundingClientRect().toJSON()`));
-    const point = corner ? { x: corner.x + at.x, y: corner.y + at.y } : centre;
-    await order('mouse', window, point, button, clicks);
+    await order('mouse', window, await reach(selector, at), button, clicks);
   };
 
   return {
@@ -247,7 +259,7 @@ function pageOf(order: Give, window?: number): Page {
     waitFor: waitFor as Page['waitFor'],
     click: (selector, { button = 'left', at } = {}) => click(selector, button, 1, at),
     dblclick: (selector) => click(selector, 'left', 2),
-    hover: async (selector) => order('mouse', window, await middle(selector), 'none', 0),
+    hover: async (selector) => order('mouse', window, await reach(selector), 'none', 0),
     async type(selector, text) {
       if (selector) {
         await waitFor(selector);
@@ -258,10 +270,22 @@ function pageOf(order: Give, window?: number): Page {
     press: (key) => order('press', window, key),
     screenshot: async (file) => Buffer.from(await order<Uint8Array>('screenshot', window, file)),
     resize: (width, height) => order('resize', window, width, height),
-    dropFile: async (selector, ...files) => order('drop', window, await middle(selector), files),
+    dropFile: async (selector, ...files) => order('drop', window, await reach(selector), files),
     pickFile: (selector, ...files) =>
       order('pick', window, `document.querySelector(${JSON.stringify(selector)})`, files),
   };
+}
+
+/** Runs in the page. */
+function spotOf(element: HTMLElement | undefined, at?: Point) {
+  if (!element) return null;
+  element.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+  const box = element.getBoundingClientRect();
+  const x = box.x + (at?.x ?? box.width / 2);
+  const y = box.y + (at?.y ?? box.height / 2);
+  const hit = document.elementFromPoint(x, y);
+  const reached = hit && (element.contains(hit) || hit.contains(element));
+  return { x, y, cover: reached ? '' : (hit?.outerHTML.slice(0, 100) ?? 'the edge of the window') };
 }
 
 /** An expression for the first element that fits the selector and takes up room. */

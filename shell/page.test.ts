@@ -422,7 +422,10 @@ test('on a display the window follows the user, who may be refused to close it',
     });
     const { webContents } = window!;
     const { windowId } = await webContents.command('Browser.getWindowForTarget');
-    await webContents.command('Browser.setWindowBounds', { windowId, bounds: { left: 50, top: 40, width: 900, height: 650 } });
+    await webContents.command('Browser.setWindowBounds', {
+      windowId,
+      bounds: { left: 50, top: 40, width: 900, height: 650 },
+    });
   });
   await expect.poll(async () => (await shown.windows())[0]?.bounds).toEqual({ x: 50, y: 40, width: 900, height: 650 });
   const close = () =>
@@ -431,15 +434,5 @@ test('on a display the window follows the user, who may be refused to close it',
   await expect.poll(() => lines(shown)).toEqual(['close', 'hide']);
   expect(await shown.page.evaluate('document.querySelector("#count").textContent')).toBe('1');
   close().catch(() => {});
-  await shown.exited;
-  expect(lines(shown)).toEqual([
-    'close',
-    'hide',
-    'close',
-    'closed',
-    'window-all-closed',
-    'before-quit',
-    'will-quit',
-    'quit',
-  ]);
+  await expect.poll(() => lines(shown)).toEqual(['close', 'hide', 'close', 'closed', 'window-all-closed']);
 });

@@ -25,10 +25,11 @@ export type PageMessage =
   | { type: 'open'; url: string; frameName: string; features: string };
 
 export function pageEnd(wire: Wire, setup: PageSetup, preload?: Preload) {
-  if (window !== window.top) return;
   type Listener = (event: object, ...args: unknown[]) => void;
   const global = window as unknown as Record<string, unknown>;
   const post = global[setup.channel] as (text: string) => void;
+  Reflect.deleteProperty(global, setup.channel);
+  if (window !== window.top) return;
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Listener[]>();
   let lastId = 0;

@@ -15,6 +15,10 @@ import { allSessions, pages as pagesOfSession, type Session, session, streamed }
 /** Nobody who doesn't know this name gets anything from the server. */
 const SECRET = `${randomBytes(16).toString('hex')}.invalid`;
 
+/** What Chromium shows until the first window has a page. */
+const START_PAGE = 'start.html';
+export const isStartPage = (url: string) => url.startsWith('file:') && url.endsWith(`/Chromium/${START_PAGE}`);
+
 /** The web address that stands for "{scheme}://". */
 export const webAddress = (scheme: string) => `http://${scheme}.${SECRET}/`;
 export const isOwnAddress = (url: string) => url.includes(`.${SECRET}/`);
@@ -40,7 +44,7 @@ export function chromium(): Promise<Chromium> {
 async function start(): Promise<Chromium> {
   const port = await listen();
   const profile = join(app.getPath('userData'), 'Chromium');
-  const page = join(profile, 'start.html');
+  const page = join(profile, START_PAGE);
   mkdirSync(profile, { recursive: true });
   writeFileSync(page, '<!doctype html><style>html{background:#0b0b0d}</style>');
   await profileFree(profile);

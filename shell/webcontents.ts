@@ -4,13 +4,13 @@ import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { gzipSync } from 'node:zlib';
 import type { Channel, Protocol } from './chromium.ts';
-import { routeOf, settings } from './computer.ts';
 import { Cancelable } from './event.ts';
 import { answer, deliver } from './ipc.ts';
+import { watchLoads } from './loads.ts';
 import { NativeImage } from './nativeimage.ts';
 import { type PageMessage, type PageSetup, pageEnd } from './page.ts';
-import { chromium, isOwnAddress, openPage, type Page, webAddress } from './screen.ts';
-import { concerns, type Headers, type RequestDetails, type ResourceType, type Session, streamed } from './session.ts';
+import { isStartPage, openPage, type Page, webAddress } from './screen.ts';
+import { type Session, streamed } from './session.ts';
 import { wire } from './wire.ts';
 
 export type WebPreferences = {
@@ -50,22 +50,9 @@ type WebContentsEvents = {
   'will-redirect': [event: Navigation, url: string];
   'did-navigate': [event: Cancelable, url: string];
   'did-navigate-in-page': [event: Cancelable, url: string, isMainFrame: boolean];
-  'page-title-updated': [event: Cancelable, title: string, explicitSet: boolean];
   'render-process-gone': [event: Cancelable, details: GoneDetails];
   'console-message': [event: { message: string; level: string }];
   destroyed: [];
-};
-
-const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
-  Stylesheet: 'stylesheet',
-  Script: 'script',
-  Image: 'image',
-  Font: 'font',
-  XHR: 'xhr',
-  Fetch: 'xhr',
-  Ping: 'ping',
-  Media: 'media',
-  WebSocket: 'webSocket',
 };
 
 const { encode, decode } = wire();
@@ -83,9 +70,10 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
   private title = '';
   private loading = false;
   private destroyed = false;
-  /** The program itself has asked for the next document. */
+  private crashed = false;
+  /** The address that the program has asked for last, and whether its request is still to come. */
+  private asked = '';
   private own = false;
-  private mainFrame = '';
   private openHandler: OpenHandler | undefined;
   /** The window's answer when the user closes it. */
   mayClose = () => true;
@@ -121,7 +109,6 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
   }
 
   private async prepare({ channel, target, headless }: Page) {
-    this.mainFrame = target;
     channel.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === CHANNEL) this.hear(JSON.parse(payload));
     });
@@ -140,7 +127,9 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       this.emit('did-start-loading');
     });
     channel.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId || !this.started) return;
+      // Every window begins with a page of ours, which the program knows nothing of.
+      const isBlank = frame.url === 'about:blank' || isStartPage(frame.url);
+      if (frame.parentId || (isBlank && this.asked !== frame.url)) return;
       this.url = frame.url + (frame.urlFragment ?? '');
       if (frame.unreachableUrl) return;
       this.emit('did-navigate', new Cancelable(), this.url);
@@ -167,6 +156,7 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       channel.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     });
     channel.on('Inspector.targetCrashed', () => {
+      this.crashed = true;
       this.emit('render-process-gone', new Cancelable(), { reason: 'crashed', exitCode: 1 });
     });
     channel.on('Runtime.consoleAPICalled', ({ type, args }) => {
@@ -186,93 +176,12 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       ...(this.session.userAgent
         ? [channel.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent })]
         : []),
-      ...this.watch(channel),
+      watchLoads(channel, this.session, {
+        id: target,
+        mayNavigate: (url, redirected) => this.mayNavigate(url, redirected),
+      }),
     ];
     await Promise.all(orders);
-  }
-
-  /** Rules for what the page and its frames load. A frame of another site is a page of its own to Chromium. */
-  private watch(channel: Channel): Promise<unknown>[] {
-    channel.on('Fetch.requestPaused', (request) => {
-      this.judge(channel, request).catch(() => {});
-    });
-    channel.on('Target.attachedToTarget', async ({ sessionId }) => {
-      for (const order of this.watch((await chromium()).channel(sessionId))) order.catch(() => {});
-    });
-    const judge = () => channel.send('Fetch.enable', { patterns: this.patterns() });
-    this.session.webRequest.watchers.add(() => judge().catch(() => {}));
-    return [
-      judge(),
-      channel.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'iframe' }],
-      }),
-      channel.send('Runtime.runIfWaitingForDebugger'),
-    ];
-  }
-
-  /** The requests that Chromium asks about: none that no rule is interested in. */
-  private patterns(): Protocol.Fetch.RequestPattern[] {
-    const { webRequest, protocol } = this.session;
-    return [
-      { resourceType: 'Document', requestStage: 'Request' },
-      ...[...protocol.handlers.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` })),
-      ...(settings.doubles ? [{ urlPattern: 'https://*' }] : []),
-      ...wanted(webRequest.before?.filter.types, 'Request', !!webRequest.before),
-      ...wanted(webRequest.received?.filter.types, 'Response', !!webRequest.received),
-    ];
-  }
-
-  private async judge(channel: Channel, request: Protocol.Fetch.requestPausedPayload) {
-    const { requestId, frameId, request: asked, resourceType, responseStatusCode, responseHeaders } = request;
-    const url = asked.url + (asked.urlFragment ?? '');
-    const isMainFrame = frameId === this.mainFrame;
-    const type =
-      resourceType === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[resourceType] ?? 'other');
-    const details: RequestDetails = { id: 0, url, method: asked.method, resourceType: type, timestamp: Date.now() };
-    const refuse = (errorReason: Protocol.Network.ErrorReason) =>
-      channel.send('Fetch.failRequest', { requestId, errorReason });
-    const { webRequest, protocol } = this.session;
-    const isOwn = isOwnAddress(url);
-
-    if (responseStatusCode !== undefined || request.responseErrorReason) {
-      const rule = webRequest.received;
-      if (isOwn || request.responseErrorReason || !rule || !concerns(rule.filter, type, url)) {
-        return channel.send('Fetch.continueResponse', { requestId });
-      }
-      const statusCode = responseStatusCode!;
-      const statusLine = `HTTP/1.1 ${statusCode} ${request.responseStatusText ?? ''}`;
-      const verdict = await new Promise<{ cancel?: boolean; responseHeaders?: Headers }>((resolve) => {
-        rule.listener({ ...details, statusCode, statusLine, responseHeaders: gathered(responseHeaders) }, resolve);
-      });
-      if (verdict.cancel) return refuse('BlockedByClient');
-      return channel.send('Fetch.continueResponse', {
-        requestId,
-        ...(verdict.responseHeaders && { responseCode: statusCode, responseHeaders: spread(verdict.responseHeaders) }),
-      });
-    }
-
-    if (type === 'mainFrame' && !this.mayNavigate(url, !!request.redirectedRequestId)) return refuse('Aborted');
-    const rule = webRequest.before;
-    if (rule && !isOwn && concerns(rule.filter, type, url)) {
-      const verdict = await new Promise<{ cancel?: boolean }>((resolve) => rule.listener(details, resolve));
-      if (verdict.cancel) return refuse('BlockedByClient');
-    }
-    const handler = protocol.handlers.get(new URL(url).protocol.slice(0, -1));
-    if (handler) {
-      const answer = await handler(new Request(url, { headers: asked.headers }));
-      return channel.send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: answer.status,
-        responseHeaders: [...answer.headers].map(([name, value]) => ({ name, value })),
-        body: Buffer.from(await answer.arrayBuffer()).toString('base64'),
-      });
-    }
-    const route = isOwn ? url : routeOf(url);
-    if (!route) return refuse('NameNotResolved');
-    return channel.send('Fetch.continueRequest', { requestId, ...(route !== url && { url: route }) });
   }
 
   private mayNavigate(url: string, redirected: boolean): boolean {
@@ -314,6 +223,8 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       this.wantsWindow({ url, frameName, features, disposition: 'new-window' });
       return;
     }
+    // A page without a preload script has no business with the main process.
+    if (!this.preferences.preload) return;
     if (message.type === 'file' || message.type === 'sync') {
       this.still = new Promise((resolve) => {
         this.goOn = resolve;
@@ -372,15 +283,10 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
     this.tell(0, channel, encode(args));
   }
 
-  private get started() {
-    return this.asked;
-  }
-  private asked = false;
-
   async loadURL(url: string, options: { userAgent?: string } = {}): Promise<void> {
     const { channel } = await this.page;
     if (options.userAgent) this.setUserAgent(options.userAgent);
-    this.asked = true;
+    this.asked = url;
     this.loading = true;
     this.own = /^(https?|file):/.test(url);
     const loaded = new Promise<void>((resolve, reject) => {
@@ -392,8 +298,9 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
     if (!errorText) return loaded;
     this.loading = false;
     const description = errorText.replace(/^net::/, '');
-    this.emit('did-fail-load', new Cancelable(), -2, description, url, true);
-    throw new Error(`${description} (-2) loading '${url}'`);
+    const code = description === 'ERR_ABORTED' ? -3 : -2;
+    this.emit('did-fail-load', new Cancelable(), code, description, url, true);
+    throw new Error(`${description} (${code}) loading '${url}'`);
   }
 
   reload() {
@@ -404,7 +311,7 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
   getTitle = () => this.title;
   isLoading = () => this.loading;
   isDestroyed = () => this.destroyed;
-  isCrashed = () => false;
+  isCrashed = () => this.crashed;
 
   setWindowOpenHandler(handler: OpenHandler) {
     this.openHandler = handler;
@@ -421,11 +328,11 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       expression: code,
       awaitPromise: true,
       userGesture,
-      replMode: false,
     });
     if (exceptionDetails) {
       throw new Error(result.description ?? String(result.value ?? exceptionDetails.text));
     }
+    if (result.unserializableValue) return Number(result.unserializableValue);
     if (!result.objectId) return result.value;
     const text = await this.command('Runtime.callFunctionOn', {
       objectId: result.objectId,
@@ -452,21 +359,3 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
     this.emit('destroyed');
   }
 }
-
-function wanted(types: ResourceType[] | undefined, stage: 'Request' | 'Response', any: boolean) {
-  if (!any) return [];
-  if (!types) return [{ urlPattern: '*', requestStage: stage }];
-  const names = Object.entries(TYPES) as [Protocol.Network.ResourceType, ResourceType][];
-  const found = names.filter(([, type]) => types.includes(type)).map(([name]) => name);
-  if (types.includes('mainFrame') || types.includes('subFrame')) found.push('Document');
-  return found.map((resourceType) => ({ resourceType, requestStage: stage }));
-}
-
-function gathered(headers: Protocol.Fetch.HeaderEntry[] = []): Record<string, string[]> {
-  const all: Record<string, string[]> = {};
-  for (const { name, value } of headers) (all[name] ??= []).push(value);
-  return all;
-}
-
-const spread = (headers: Headers) =>
-  Object.entries(headers).flatMap(([name, values]) => [values].flat().map((value) => ({ name, value })));

@@ -77,6 +77,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   private visible = false;
   private wasShown = false;
   private mirrored = Promise.resolve();
+  /** Of ours, that Chromium doesn't show yet. */
+  private changes = 0;
   private watching: ReturnType<typeof setInterval> | undefined;
   private minimized = false;
   private maximized = false;
@@ -313,7 +315,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
    * Electron. */
   private mirror() {
     this.wasShown ||= this.visible;
-    this.mirrored = this.mirrored.then(() => this.follow()).catch(() => {});
+    this.changes++;
+    this.mirrored = this.mirrored
+      .then(() => this.follow())
+      .catch(() => {})
+      .finally(() => this.changes--);
   }
 
   private async follow() {
@@ -342,6 +348,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   /** On a real screen the user moves the window too, and Chromium doesn't say so. */
   private async look(windowId: number) {
     const settled = this.mirrored;
+    if (this.changes) return;
     const { browser } = await chromium();
     const { bounds } = await browser.send('Browser.getWindowBounds', { windowId });
     if (this.isDestroyed() || settled !== this.mirrored) return;

@@ -157,7 +157,7 @@ class Maker {
       for (let k = 0; k < album.size && this.tracks.length < limit; k++) {
         const title = album.songs[k] ?? this.newTitle(artist.language, random, used);
         used.add(title);
-        const cover = own || title === album.title ? album.cover : this.songPictures.draw(random);
+        const cover = own || k === 0 || title === album.title ? album.cover : this.songPictures.draw(random);
         ids.push(this.addTrack(site, artist, title, cover, released, fame, random));
       }
       if (ids.length === 0) return;

@@ -57,7 +57,7 @@ async function processorTime(asset: (address: string) => Promise<Response>) {
   const work: Promise<unknown>[] = [];
   const ctx = { waitUntil: (promise: Promise<unknown>) => work.push(promise) } as unknown as ExecutionContext;
   const visit = async () => {
-    await (await uiFetch(new Request('https://mia.test/'), env, ctx))!.arrayBuffer();
+    await uiFetch(new Request('https://mia.test/'), env, ctx);
     await Promise.all(work.splice(0));
   };
   const change = async () => {

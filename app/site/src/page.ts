@@ -12,7 +12,8 @@ import {
 } from './lookroutes.ts';
 import { DATA_TAG, imageOrigin, type SeoContext } from './pagedata.ts';
 import type { PageData } from './pagedata-types.ts';
-import { learnSub, scriptJson, seoFile, seoPage, seoRoute, seoStringsFor, srtText } from './seo.ts';
+import { joinBytes, scriptBytes } from './scriptjson.ts';
+import { learnSub, seoFile, seoPage, seoRoute, seoStringsFor, srtText } from './seo.ts';
 import type { Route } from './seoviews.ts';
 import { buildPage, makeStamp, NONCE_ATTRIBUTE } from './skin.ts';
 import { statsVisit } from './stats.ts';
@@ -201,7 +202,7 @@ type MadePage = Pick<PageMemo, 'page' | 'seo' | 'd'> & { stamp: string };
 
 async function drawPage(env: Env, request: Request): Promise<MadePage> {
   const { frame, data, stamp, seo } = await buildPage(env, request);
-  const page = { ...split(frame), data: new TextEncoder().encode(scriptJson(data)) };
+  const page = { ...split(frame), data: scriptBytes(data) };
   return { page, d: data, stamp, seo };
 }
 
@@ -271,12 +272,7 @@ function split(html: string): Page {
 
 function joined({ top, data, end }: Page): Uint8Array {
   const encoder = new TextEncoder();
-  const [head, tail] = [encoder.encode(top), encoder.encode(end)];
-  const all = new Uint8Array(head.length + data.length + tail.length);
-  all.set(head);
-  all.set(data, head.length);
-  all.set(tail, head.length + data.length);
-  return all;
+  return joinBytes([encoder.encode(top), data, encoder.encode(end)]);
 }
 
 /** The country that the platform knows the visitor to be in; "T1" stands for an anonymous network. */

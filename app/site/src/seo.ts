@@ -6,6 +6,7 @@ import { apiBase, type Env, isObject, parseJson, sha256Hex, siteBox } from './co
 import { type Database, loadDb } from './db.ts';
 import { normalizeCatalog, pageSource, type SeoContext } from './pagedata.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from './pagedata-types.ts';
+import { scriptJson } from './scriptjson.ts';
 import {
   absolute,
   clip,
@@ -143,14 +144,6 @@ function headOf(view: View, d: PageData, c: SeoContext): string {
     view.ld && html`<script type="application/ld+json">${trusted(scriptJson(view.ld))}</script>`,
   ];
   return lines.flatMap((line) => (line ? `${line}\n` : [])).join('');
-}
-
-/** JSON that can't end the script element it stands in. Single signs are found much faster than a class of them. */
-export function scriptJson(data: unknown): string {
-  return JSON.stringify(data)
-    .replaceAll('<', '\\u003c')
-    .replaceAll('\u2028', '\\u2028')
-    .replaceAll('\u2029', '\\u2029');
 }
 
 /** Puts the lines into the head in place of what the skin says there, and names the page's language. */

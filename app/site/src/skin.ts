@@ -7,7 +7,7 @@ import { ADSENSE_CLIENT, ADSENSE_SLOT, type Env, isObject, type JsonObject, KEY 
 import { buildPageData, type CatalogSite, DATA_TAG, RENDER_VERSION, type SeoContext, VERSION } from './pagedata.ts';
 import type { PageData, PageSocial } from './pagedata-types.ts';
 import { parts } from './pageparts.ts';
-import { scriptJson } from './seo.ts';
+import { scriptJson } from './scriptjson.ts';
 import { PLACEHOLDER, POWERED_BY, placeholdersOf } from './skincheck.ts';
 import { firstTag, insert, type Piece, pieces } from './tags.ts';
 import { BUILTIN_SKINS, readUi, skinKey } from './ui.ts';

@@ -7,11 +7,10 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { pieces, render } from './index.ts';
 
 const RATE = 44_100;
-const here = fileURLToPath(import.meta.url);
+const here = process.argv[1]!;
 
 const [folder, id] = process.argv.slice(2);
 if (!folder) throw new Error('Which folder shall the music go to?');

@@ -3,6 +3,7 @@
 import type { PageData } from '../../src/pagedata-types.ts';
 import { setUpAdd } from './visitor/add.ts';
 import { setUpAlbums } from './visitor/albums.ts';
+import { loadFont } from './visitor/font.ts';
 import { setUpHero } from './visitor/hero.ts';
 import { setUpHome } from './visitor/home.ts';
 import { setUpLikes } from './visitor/likes.ts';
@@ -70,6 +71,7 @@ async function showFirstView(): Promise<void> {
   await TVR.setLang(TVR.pickLang(page.data.site.default_lang));
   TVR.langSelect(languageBox(), () => render(true));
   render();
+  loadFont();
 }
 
 /** Skins may leave the box out. */

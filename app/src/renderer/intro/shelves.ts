@@ -275,20 +275,26 @@ export function freshen<T extends { id: number | string }>(
   const k = n < 4 ? 0 : Math.max(1, roundHalfUp(n * N.TOP_FRESH));
   if (k === 0 || pool.length === 0) return out;
   const inRow = new Set(row);
-  const candidates = pool
-    .filter((item) => !inRow.has(item))
-    .map((item) => ({ item, mix: dayMix(item.id, day, salt) }))
-    .sort((a, b) => a.mix - b.mix);
-  const used = new Set<T>();
+  const drawn: [Lot<T>[], Lot<T>[], Lot<T>[]] = [[], [], []];
+  for (const item of pool) {
+    if (!inRow.has(item)) keepLowest(drawn[group(item)], { item, mix: dayMix(item.id, day, salt) }, k);
+  }
   for (let j = 0; j < k; j++) {
     const at = Math.min(n - 1, Math.max(1, Math.floor(((j + 0.5) * n) / k)));
-    const wanted = group(out[at]!);
-    const next = candidates.find(({ item }) => !used.has(item) && group(item) === wanted);
-    if (!next) continue;
-    used.add(next.item);
-    out[at] = next.item;
+    out[at] = drawn[group(out[at]!)].shift()?.item ?? out[at]!;
   }
   return out;
+}
+
+type Lot<T> = { item: T; mix: number };
+
+/** Keeps the list sorted and short; of equal lots the earlier one stays in front. */
+function keepLowest<T>(list: Lot<T>[], lot: Lot<T>, most: number): void {
+  if (list.length === most && lot.mix >= list[most - 1]!.mix) return;
+  let at = list.length;
+  while (at > 0 && list[at - 1]!.mix > lot.mix) at--;
+  list.splice(at, 0, lot);
+  if (list.length > most) list.pop();
 }
 
 /** A number that looks drawn by lot and is the same for everybody on one day. */

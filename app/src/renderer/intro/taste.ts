@@ -293,11 +293,12 @@ export function siteVec(tracks: readonly Song[]): Vector {
 export function cos(a: Weights, b: Weights): number {
   const lengths = square(a) * square(b);
   if (!lengths) return 0;
+  const [few, many] = a.size < b.size ? [a, b] : [b, a];
   let dot = 0;
-  for (const [key, x] of a) {
-    const y = b.get(key);
+  few.forEach((x, key) => {
+    const y = many.get(key);
     if (y) dot += x * y;
-  }
+  });
   return dot / Math.sqrt(lengths);
 }
 

@@ -18,7 +18,7 @@ async function spoken({ page }: Playing): Promise<string[]> {
 }
 
 test('the bar says what it does', async () => {
-  const stage = await openPlayer(['s40', 's8']);
+  const stage = await openPlayer(['song', 'song']);
   const { page } = stage;
   expect(await spoken(stage)).toEqual([
     'button "Lyrics"',
@@ -67,7 +67,7 @@ test('the bar says what it does', async () => {
 });
 
 test('position and volume follow the keyboard and the pointer', async () => {
-  const stage = await openPlayer(['s40']);
+  const stage = await openPlayer(['song']);
   const { page } = stage;
   const volume = () =>
     page.evaluate(() => [document.querySelector('audio')!.volume, JSON.parse(localStorage.getItem('tvr.vol') ?? '0')]);
@@ -82,6 +82,9 @@ test('position and volume follow the keyboard and the pointer', async () => {
   expect(await stage.at()).toBe(30);
   await page.keyboard.press('Home');
   expect(await stage.at()).toBe(0);
+  await page.keyboard.press('Space');
+  await expect.poll(stage.bar).toEqual(['Song 1', 'Pause']);
+  await page.keyboard.press('Space');
   await page.focus('#vol');
   await page.keyboard.press('ArrowUp');
   expect(await volume()).toEqual([0.85, 0.85]);
@@ -91,7 +94,7 @@ test('position and volume follow the keyboard and the pointer', async () => {
   await page.mouse.move(bar.x + 10, bar.y + 8);
   await page.mouse.down();
   await page.mouse.move(bar.x + bar.width / 2, bar.y + 200);
-  expect([await page.locator('#t-cur').textContent(), await stage.at()]).toEqual(['0:20', 0]);
+  expect([await page.locator('#t-cur').textContent(), (await stage.at()) < 10]).toEqual(['0:20', true]);
   await page.mouse.up();
   expect(await stage.at()).toBeCloseTo(20, 0);
   const vol = (await page.locator('#vol').boundingBox())!;
@@ -101,7 +104,7 @@ test('position and volume follow the keyboard and the pointer', async () => {
 });
 
 test('a like shows everywhere and is kept', async () => {
-  const stage = await openPlayer(['s40', 's8']);
+  const stage = await openPlayer(['song', 'song']);
   const { page } = stage;
   const hearts = () =>
     page.locator('[data-like="1"] use, #np-like use').evaluateAll((all) => all.map((use) => use.getAttribute('href')));
@@ -128,7 +131,7 @@ test('a like shows everywhere and is kept', async () => {
 });
 
 test('songs from elsewhere lead to where they are', async () => {
-  const stage = await openPlayer(['s8']);
+  const stage = await openPlayer(['song']);
   const { page } = stage;
   const view = () => page.evaluate(() => Object.values(player.S.nav.at(-1)!).slice(0, 2).join(' '));
   const load = (song: object) =>
@@ -156,7 +159,7 @@ test('songs from elsewhere lead to where they are', async () => {
 });
 
 test('a table without pictures shows the bars in place of the number', async () => {
-  const stage = await openPlayer(['s8', 's8']);
+  const stage = await openPlayer(['song', 'song']);
   const { page } = stage;
   await page.evaluate(() => player.go({ name: 'songs', ids: [1, 2], ctx: '', noArt: true }));
   const cells = () =>

@@ -90,10 +90,12 @@ export function paintPlaying(): void {
   for (const [selector, idOf] of MARKED) {
     for (const element of document.querySelectorAll<HTMLElement>(selector)) {
       const on = S.cur !== null && idOf(element) === String(S.cur);
+      if (!on && !element.matches('.playing')) continue;
       element.classList.toggle('playing', on);
       element.classList.toggle('is-paused', on && paused);
       if (on) element.setAttribute('aria-current', 'true');
       else element.removeAttribute('aria-current');
+      element.querySelector('.n > .ic use')?.setAttribute('href', on && !paused ? '#i-pause' : '#i-play');
       if (element.matches('.trow.noart')) number(element, on);
     }
   }

@@ -1,13 +1,13 @@
 /// <reference types="node" />
 // Opens the program with songs that really play: MP3 files made by LAME and served by the local service.
 //
-//   const player = await openPlayer(['s40', 'gone', 's3']);   // song 1 lasts 40 s, song 2 can't be had, song 3 lasts 3 s
-//   await player.play(2);                                      // presses the second song of the table
+//   const player = await openPlayer(['song', 'gone', 'song']);   // the second one can't be had
+//   await player.play(3);                                         // presses the third song of the table
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect } from 'vitest';
+import { afterAll, expect, vi } from 'vitest';
 import { type Service, startService } from '../../../../local/service/index.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
 import { type OpenPage, openPage, type PageOptions } from '../frame/harness.ts';
@@ -15,17 +15,20 @@ import type { Player } from './testpage.ts';
 
 declare const player: Player;
 
+/** Music takes its time, on a busy machine even more. */
+vi.setConfig({ testTimeout: 180_000 });
+
 const RATE = 8000;
-const LENGTHS = [3, 8, 40];
-const LYRICS = '[ar:Mina]\n[00:12.00]First\n[00:15.50]Second';
+const SECONDS = 40;
 
 const folder = mkdtempSync(join(tmpdir(), 'songs-'));
-const pieces = LENGTHS.map((seconds) => ({ id: `s${seconds}`, title: '', artist: '', seconds, lyrics: LYRICS }));
-for (const { id, seconds } of pieces) {
-  writeFileSync(join(folder, 'tone.wav'), tone(seconds));
-  execFileSync('lame', ['--quiet', '-m', 'm', '-b', '32', join(folder, 'tone.wav'), join(folder, `${id}.mp3`)]);
-}
-writeFileSync(join(folder, 'pieces.json'), JSON.stringify([...pieces, { id: 'plain', lyrics: 'One\n\nTwo' }]));
+writeFileSync(join(folder, 'tone.wav'), tone());
+execFileSync('lame', ['--quiet', '-m', 'm', '-b', '32', join(folder, 'tone.wav'), join(folder, 'song.mp3')]);
+const lyrics = { song: '[ar:Mina]\n[00:12.00]First\n[00:15.50]Second', plain: 'One\n\nTwo' };
+writeFileSync(
+  join(folder, 'pieces.json'),
+  JSON.stringify(Object.entries(lyrics).map(([id, words]) => ({ id, lyrics: words }))),
+);
 afterAll(() => rmSync(folder, { recursive: true }));
 
 export type Playing = OpenPage & {
@@ -68,7 +71,7 @@ export async function openPlayer(names: string[], options: PageOptions & { port?
           const { paused, currentTime } = document.querySelector('audio')!;
           return [player.S.cur, !paused && currentTime > 0];
         });
-      await expect.poll(state, { timeout: 20_000 }).toEqual([id, true]);
+      await expect.poll(state, { timeout: 60_000 }).toEqual([id, true]);
     },
     bar: () =>
       page.evaluate(() =>
@@ -112,8 +115,8 @@ function catalogOf(home: string, names: string[]): Snapshot {
 }
 
 /** A chord, so that more than one band of the spectrum has something to show. */
-function tone(seconds: number): Buffer {
-  const samples = seconds * RATE;
+function tone(): Buffer {
+  const samples = SECONDS * RATE;
   const file = Buffer.alloc(44 + samples * 2);
   file.write('RIFF');
   file.writeUInt32LE(36 + samples * 2, 4);

@@ -8,7 +8,7 @@ declare const player: Player;
 const lines = ({ page }: Playing) => page.locator('.lyr p').allTextContents();
 
 test('the lines light up as they are sung', async () => {
-  const stage = await openPlayer(['s40', 'plain', 's40']);
+  const stage = await openPlayer(['song', 'plain', 'song']);
   const { page } = stage;
   const litAt = (position: number) =>
     page.evaluate(async (to) => {
@@ -43,7 +43,7 @@ test('the lines light up as they are sung', async () => {
 
 test('the line that is sung stands in the middle', async () => {
   const text = Array.from({ length: 40 }, (_, i) => `[00:${String(i).padStart(2, '0')}.00]Line ${i}`).join('\n');
-  const stage = await openPlayer(['s40'], { bridge: { lyrics: () => text }, reducedMotion: true });
+  const stage = await openPlayer(['song'], { bridge: { lyrics: () => text }, reducedMotion: true });
   const { page } = stage;
   await stage.play(1);
   await stage.heard(1);
@@ -68,7 +68,7 @@ test('the line that is sung stands in the middle', async () => {
 });
 
 test('the lyrics of another song open in a dialog while the music plays on', async () => {
-  const stage = await openPlayer(['s40', 'plain']);
+  const stage = await openPlayer(['song', 'plain']);
   const { page } = stage;
   await stage.play(1);
   await stage.heard(1);
@@ -90,7 +90,7 @@ test('a prompt shows what the service allows', async () => {
     2: { state: 'private' },
     3: { state: 'off' },
   };
-  const stage = await openPlayer(['s40', 's40', 's40'], {
+  const stage = await openPlayer(['song', 'song', 'song'], {
     bridge: { prompt: (id) => (member ? answers[id] : { state: 'login' }) },
   });
   const { page } = stage;

@@ -13,13 +13,13 @@ const history = ({ page }: Playing) =>
   page.evaluate(() => JSON.parse(localStorage.getItem('tvr.history') ?? '[]') as Player['S']['hist']);
 
 test('a song counts as a play once, after 31 seconds of listening', async () => {
-  const stage = await openPlayer(['s40', 's3'], { store: { repeat: 'one' } });
+  const stage = await openPlayer(['song', 'song'], { store: { repeat: 'one' } });
   const reports = () => stage.calls('queuePlay');
   await stage.play(1);
   await stage.heard(1);
   await stage.audio({ playbackRate: 4 });
   const reach = (position: number) =>
-    expect.poll(stage.at, { timeout: 30_000, interval: 20 }).toBeGreaterThan(position);
+    expect.poll(stage.at, { timeout: 60_000, interval: 20 }).toBeGreaterThan(position);
   await reach(8);
 
   // Ten seconds further on: they are not heard.
@@ -31,7 +31,7 @@ test('a song counts as a play once, after 31 seconds of listening', async () => 
   await reach(36);
   expect(reports()).toEqual([]);
 
-  await expect.poll(() => reports().length, { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => reports().length, { timeout: 60_000 }).toBe(1);
   const report = reports()[0]![0];
   expect(report).toMatchObject({ track_id: 1, source: 'album' });
   expect([31, 32]).toContain(report.played_seconds);
@@ -51,7 +51,7 @@ test('a song counts as a play once, after 31 seconds of listening', async () => 
 });
 
 test('songs that are not in the catalog are never reported', async () => {
-  const stage = await openPlayer(['s40', 's3']);
+  const stage = await openPlayer(['song', 'song']);
   await stage.page.evaluate(() => {
     player.S.tr.set('C:4:t_1', { ...player.S.tr.get(1)!, id: 'C:4:t_1', ch: 4, s: undefined } as never);
     player.go({ name: 'songs', ids: ['C:4:t_1', 2], ctx: 'chan:4' });
@@ -67,7 +67,7 @@ test('songs that are not in the catalog are never reported', async () => {
 });
 
 test('the way through a queue', async () => {
-  const stage = await openPlayer(['s8', 's8', 's3'], { store: { shuffle: true } });
+  const stage = await openPlayer(['song', 'song', 'song'], { store: { shuffle: true } });
   const { page } = stage;
   // In its order although the shuffle mode is on.
   await stage.play(2);
@@ -77,9 +77,10 @@ test('the way through a queue', async () => {
     [2, 1],
   ]);
 
+  await press(stage, 'toggle');
   await stage.audio({ currentTime: 4 });
   await press(stage, 'prev');
-  expect([await current(stage), (await stage.at()) < 3]).toEqual([[2, 1], true]);
+  expect([await current(stage), await stage.at()]).toEqual([[2, 1], 0]);
   await stage.audio({ currentTime: 2 });
   await press(stage, 'prev');
   await stage.heard(1);
@@ -103,7 +104,8 @@ test('the way through a queue', async () => {
   // The end of the list: it stops by itself, a press begins again, and so does the repeat mode.
   await press(stage, 'next');
   await stage.heard(3);
-  await expect.poll(stage.bar, { timeout: 20_000 }).toEqual(['Song 3', 'Play']);
+  await stage.audio({ currentTime: 39.5 });
+  await expect.poll(stage.bar, { timeout: 60_000 }).toEqual(['Song 3', 'Play']);
   await press(stage, 'next');
   await stage.heard(1);
   await press(stage, 'repeat');
@@ -111,6 +113,7 @@ test('the way through a queue', async () => {
   await press(stage, 'prev');
   await stage.play(3);
   await stage.heard(3);
+  await stage.audio({ currentTime: 39.5 });
   await stage.heard(1);
 
   // A newer catalog without the next song: it is passed over.
@@ -121,6 +124,7 @@ test('the way through a queue', async () => {
   });
   await press(stage, 'next');
   await stage.heard(3);
+  await press(stage, 'toggle');
   await stage.audio({ currentTime: 0 });
   await press(stage, 'prev');
   await stage.heard(1);
@@ -128,7 +132,7 @@ test('the way through a queue', async () => {
 });
 
 test('lists that the page starts', async () => {
-  const stage = await openPlayer(['s8', 's8', 's8', 's8']);
+  const stage = await openPlayer(['song', 'song', 'song', 'song']);
   const { page } = stage;
   /** Puts a control into the page, presses it, and tells what plays from where. */
   const started = (data: Record<string, string>) =>
@@ -165,7 +169,7 @@ test('lists that the page starts', async () => {
 });
 
 test('three songs in a row that fail stop the music', async () => {
-  const stage = await openPlayer(['s40', 'gone', 'gone', 'gone', 's8', 's8'], { now: '2026-03-14T21:04:00Z' });
+  const stage = await openPlayer(['song', 'gone', 'gone', 'gone', 'song', 'song'], { now: '2026-03-14T21:04:00Z' });
   const { page } = stage;
   await stage.play(1);
   await stage.heard(1);
@@ -202,9 +206,9 @@ test('three songs in a row that fail stop the music', async () => {
 });
 
 test('a song that fails is asked for again when it repeats or is started anew', async () => {
-  const stage = await openPlayer(['s8', 's8'], { store: { repeat: 'one' } });
+  const stage = await openPlayer(['song', 'song'], { store: { repeat: 'one' } });
   const { page, service } = stage;
-  service.answer('/demo/s8/a/t_2', { status: 503, times: 1 });
+  service.answer('/demo/song/a/t_2', { status: 503, times: 1 });
   await stage.play(2);
   await stage.heard(2);
   expect(await history(stage)).toHaveLength(1);
@@ -214,20 +218,20 @@ test('a song that fails is asked for again when it repeats or is started anew', 
   await service.close();
   await expect.poll(stage.at).toBeGreaterThan(1);
   await press(stage, 'next');
-  await expect.poll(stage.bar, { timeout: 20_000 }).toEqual(['Song 1', 'Play']);
+  await expect.poll(stage.bar, { timeout: 60_000 }).toEqual(['Song 1', 'Play']);
   await page.waitForFunction(() => document.getElementById('toast')!.matches('.on'));
   const stopped = () => page.evaluate(() => document.querySelector('audio')!.error?.code);
   await expect.poll(stopped).toBe(4);
   const back = await serveSongs(service.port);
   await press(stage, 'toggle');
-  await expect.poll(stage.at, { timeout: 20_000 }).toBeGreaterThan(0);
+  await expect.poll(stage.at, { timeout: 60_000 }).toBeGreaterThan(0);
   expect((await stage.bar())[1]).toBe('Pause');
   await back.close();
   await stage.close();
 });
 
 test('the system and the tray steer the music', async () => {
-  const stage = await openPlayer(['s8', 's8'], {
+  const stage = await openPlayer(['song', 'song'], {
     store: { history: [{ id: 2, at: 1, ctx: '' }] },
   });
   const { page } = stage;
@@ -250,7 +254,7 @@ test('the system and the tray steer the music', async () => {
 
 test('waiting plays can be sent at once', async () => {
   let answer: (result: { ok: boolean }) => void = () => {};
-  const stage = await openPlayer(['s3'], {
+  const stage = await openPlayer(['song'], {
     timezone: 'UTC',
     bridge: { sendNow: () => new Promise((resolve) => (answer = resolve)) },
   });

@@ -289,6 +289,16 @@ function wireBars(): void {
     (end) => seekTo(end * audio.duration),
   );
 
+  // The space bar is the music's on these two as well.
+  for (const id of ['seek', 'vol']) {
+    $(id).addEventListener('keydown', (event) => {
+      if (event.key !== ' ') return;
+      event.preventDefault();
+      event.stopPropagation();
+      toggle();
+    });
+  }
+
   const keep = () => store.set('vol', audio.volume);
   dragBar($('vol'), setVolume, keep);
   const setAndKeep = (to: number) => {

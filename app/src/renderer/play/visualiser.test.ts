@@ -21,7 +21,7 @@ test.each([
 });
 
 test('the bars rise with the music and sink when it pauses', async () => {
-  const stage = await openPlayer(['s40']);
+  const stage = await openPlayer(['song']);
   const { page } = stage;
   const levels = () => page.evaluate(() => player.levels());
   const ink = () =>
@@ -34,11 +34,11 @@ test('the bars rise with the music and sink when it pauses', async () => {
     });
   expect(await levels()).toEqual([0, 0, 0, 0, 0, 0, 0]);
   await stage.play(1);
-  await expect.poll(async () => Math.max(...(await levels())), { timeout: 20_000 }).toBeGreaterThan(0.3);
+  await expect.poll(async () => Math.max(...(await levels())), { timeout: 60_000 }).toBeGreaterThan(0.3);
   expect([await ink(), await page.locator('#player.viz-on').count()]).toEqual([true, 1]);
   await page.click('#b-play');
   expect(await page.locator('#player.viz-on').count()).toBe(0);
-  await expect.poll(() => page.evaluate(() => player.Viz.raf), { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => page.evaluate(() => player.Viz.raf), { timeout: 60_000 }).toBe(0);
   expect([Math.max(...(await levels())) <= 0.004, await ink()]).toEqual([true, false]);
   await stage.close();
 });

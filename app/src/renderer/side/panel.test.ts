@@ -13,7 +13,7 @@ const cards = ({ page }: Playing) =>
     .evaluateAll((all) => all.map((card) => (card as HTMLElement).title + (card.matches('.here') ? '*' : '')));
 
 test('before anything plays it shows the channel of the member', async () => {
-  const stage = await openPlayer(['s8']);
+  const stage = await openPlayer(['song']);
   const { page } = stage;
   const signIn = (artists: object[]) =>
     stage.push('account.onChange', { name: `M${artists.length}`, likes: [], channels: { artists } } as never);
@@ -33,7 +33,7 @@ test('before anything plays it shows the channel of the member', async () => {
 });
 
 test('the artist of the song', async () => {
-  const stage = await openPlayer(Array.from({ length: 8 }, () => 's8'));
+  const stage = await openPlayer(Array.from({ length: 8 }, () => 'song'));
   const { page, catalog } = stage;
   const networks = 'youtube instagram tiktok facebook x threads soundcloud spotify applemusic bandcamp suno udio'.split(
     ' ',
@@ -88,7 +88,7 @@ test('the artist of the song', async () => {
 });
 
 test('the queue lists the next forty songs', async () => {
-  const stage = await openPlayer(['s8']);
+  const stage = await openPlayer(['song']);
   const { page, catalog } = stage;
   const tracks = Array.from(
     { length: 250 },

@@ -57,7 +57,6 @@ export function renderSide(): void {
   const panel = $('side');
   const view = current();
   const takeover = S.snap ? takeovers.get(view.name) : undefined;
-  panel.classList.toggle('up', !!takeover);
   if (takeover) {
     panel.className = 'up';
     takeover(panel, view);
@@ -118,7 +117,7 @@ function contentOf(song: Song | undefined, channel: ArtistChannel | undefined, s
     return {
       cls: 'lyrics',
       title: t('side.lyrics'),
-      body: html`${modeHead(t('side.lyrics'))}<div class="lyrbox" tabindex="0">${
+      body: html`${modeHead(t('side.lyrics'))}<div class="lyrbox" role="region" aria-label="${t('side.lyrics')}" tabindex="0">${
         song.ly
           ? html`<div class="lyr" id="${LIVE}" lang="${song.l?.[0]}"><div class="spin"></div></div>`
           : html`<div class="lyr-none" id="${LIVE}">${t('track.no_lyrics')}</div>`

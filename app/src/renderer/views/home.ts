@@ -145,7 +145,7 @@ function feature(playlist: Playlist): Markup {
   const songs = playlist.tr.flatMap((id) => S.tr.get(id) ?? []);
   const seconds = songs.reduce((sum, song) => sum + (song.d || 0), 0);
   const minutes = Math.max(1, roundHalfUp(seconds / 60));
-  return html`<button class="feat" data-open="playlist" data-id="${playlist.id}">
+  return html`<button class="feat" data-open="playlist" data-id="${playlist.id}" aria-label="${playlist.t}">
     <span class="feat-top">${mosaic(playlist)}<span><span class="sub">${t('kind.playlist')}</span><b>${playlist.t}</b><span class="sub">${t('songs', { n: playlist.tr.length })} · ${t('min', { n: minutes })}</span></span></span>
     <span class="feat-songs">${songs
       .slice(0, PEEK)

@@ -86,7 +86,7 @@ type SearchRecord = ViewRecord & {
   whole?: boolean;
 };
 
-/** The results. The first drawing holds what the window shows at once; the rest follows a moment later. */
+/** The results. A keystroke draws the best of them; the rest follows with the next picture on the screen. */
 export function vSearch(v: SearchRecord): Markup {
   const query = (v.q ?? '').trim();
   if (!query) return vHome();
@@ -101,13 +101,12 @@ export function vSearch(v: SearchRecord): Markup {
       top,
       { ctx: 'search', compact: true },
     )}</div></section>
-    ${section(t('search.artists'), shelf(artists.map((site) => cardArtist(site))))}
     <div id="found">${v.whole && rest(found)}</div>`;
 }
 
-function rest({ songs, albums, playlists }: Found): Markup {
+function rest({ songs, artists, albums, playlists }: Found): Markup {
   const ids = songs.slice(TOP_SONGS).map((song) => song.id);
-  return html`${section(t('search.albums'), shelf(albums.map((album) => cardAlbum(album))))}${section(
+  return html`${section(t('search.artists'), shelf(artists.map((site) => cardArtist(site))))}${section(t('search.albums'), shelf(albums.map((album) => cardAlbum(album))))}${section(
     t('search.playlists'),
     shelf(playlists.map(cardPlaylist)),
   )}${ids.length > 0 && section(t('search.songs'), trackRows(ids, { ctx: 'search2' }))}`;

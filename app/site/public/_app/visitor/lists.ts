@@ -113,7 +113,7 @@ export function guestbookButton({ id, title }: PageTrack): Markup | undefined {
 /** Whoever the site belongs to is not named again in every row; the styles hide it from the eye. */
 export function ownClass(artist: string): string {
   const { name, artist_name } = page.data.site;
-  return artist === (artist_name || name) ? ' is-own' : '';
+  return artist === name || artist === artist_name ? ' is-own' : '';
 }
 
 // Rows

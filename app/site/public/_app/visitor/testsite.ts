@@ -6,9 +6,8 @@ import { existsSync } from 'node:fs';
 import { createServer, request, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
-import { type Site, startSite } from '../../../../../local/site/index.ts';
-import { addSong, artistOf } from '../../../../../local/site/seed.ts';
-import type { Client } from '../../../../../local/site/index.ts';
+import { type Client, type Site, startSite } from '../../../../../local/site/index.ts';
+import { addSong, artistOf, expectOk } from '../../../../../local/site/seed.ts';
 
 const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 /** The site counts no plays of robots, and Chromium without a window calls itself one. */
@@ -22,7 +21,6 @@ export interface TestSite {
   /** The songs' ids by title. */
   songs: Map<string, string>;
   line: Line;
-  /** Throws at the end of the test if the page met an error. */
   open(path: string, options?: OpenOptions): Promise<Page>;
   close(): Promise<void>;
 }
@@ -47,15 +45,21 @@ export interface TestSong {
 }
 
 /** Songs are published in the order given, so the last one is the newest. */
-export async function openTestSite(songs: TestSong[], env: Record<string, string> = {}): Promise<TestSite> {
-  const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN, ...env } });
+export async function openTestSite(
+  songs: TestSong[],
+  albums?: (artist: Client, ids: Map<string, string>) => Promise<unknown>,
+): Promise<TestSite> {
+  const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN } });
   const artist = artistOf(site, TOKEN);
   const ids = new Map<string, string>();
   for (const { title, seconds = 30, hz = 440, lyrics, fields } of songs) {
-    const id = await addSong(artist, { title, duration: Math.max(30, seconds), ...fields }, tone(seconds, hz));
-    if (lyrics) await artist.ask('PUT', `/api/admin/tracks/${id}/lyrics`, lyrics);
+    const song = { title, duration: Math.max(30, seconds), ...fields };
+    const id = await addSong(artist, song, tone(seconds, hz), '?defer=1');
+    if (lyrics) expectOk(await artist.ask('PUT', `/api/admin/tracks/${id}/lyrics`, lyrics));
     ids.set(title, id);
   }
+  await albums?.(artist, ids);
+  expectOk(await artist.ask('POST', '/api/admin/commit'));
   const line = await openLine(site.url);
   const browser = await launch();
   return {
@@ -91,22 +95,26 @@ function launch(): Promise<Browser> {
   });
 }
 
-const tones = new Map<string, Uint8Array>();
+const tones = new Map<string, Uint8Array<ArrayBuffer>>();
 
 /** A real MP3 with one tone, 32 KB a second. */
-export function tone(seconds: number, hz: number): Uint8Array {
+export function tone(seconds: number, hz: number): Uint8Array<ArrayBuffer> {
   const name = `${seconds} ${hz}`;
   const known = tones.get(name);
   if (known) return known;
-  const samples = Int16Array.from({ length: seconds * RATE }, (_, i) => 12_000 * Math.sin((i * hz * 2 * Math.PI) / RATE));
+  const samples = Int16Array.from(
+    { length: seconds * RATE },
+    (_, i) => 12_000 * Math.sin((i * hz * 2 * Math.PI) / RATE),
+  );
   const raw = ['-r', '-s', '44.1', '--bitwidth', '16', '--signed', '--little-endian', '-m', 'm'];
   const { stdout, status, stderr } = spawnSync('lame', [...raw, '--cbr', '-b', '256', '--quiet', '-', '-'], {
     input: new Uint8Array(samples.buffer),
     maxBuffer: 1e8,
   });
   if (status !== 0) throw new Error(`lame failed: ${stderr}`);
-  tones.set(name, new Uint8Array(stdout));
-  return tones.get(name)!;
+  const file = new Uint8Array(stdout);
+  tones.set(name, file);
+  return file;
 }
 
 /** Stands between the browser and the site. */

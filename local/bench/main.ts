@@ -1,0 +1,37 @@
+// `npm run bench`: what is fast and what isn't, as a table. Words after `--` pick rows by their group.
+import { measurePages } from '../../app/site/src/page.bench.ts';
+import { measureIndex } from '../../app/src/renderer/frame/bench.ts';
+import { closeBrowser } from '../../app/src/renderer/frame/harness.ts';
+import { measureHome } from '../../app/src/renderer/intro/bench.ts';
+import { measureSearch } from '../../app/src/renderer/views/bench.ts';
+import { measureSite } from '../site/bench.ts';
+import { measureStart } from './start.ts';
+
+type Row = { what: string; value: number; limit: number; unit: string };
+
+const SIZES = [20_000, 200_000];
+const GROUPS: Record<string, () => Promise<Row[]>> = {
+  start: () => measureStart(SIZES[0]!),
+  index: () => forAll(measureIndex),
+  home: () => forAll(measureHome),
+  search: () => forAll(measureSearch),
+  site: measureSite,
+  pages: measurePages,
+};
+
+const wanted = process.argv.slice(2);
+for (const [name, measure] of Object.entries(GROUPS)) {
+  if (wanted.length && !wanted.includes(name)) continue;
+  for (const { what, value, limit, unit } of await measure()) {
+    const number = value.toLocaleString('en', { maximumFractionDigits: value < 10 ? 2 : 0 });
+    const over = value > limit ? '   over' : '';
+    console.log(`${what.padEnd(58)}${number.padStart(8)} ${unit}, of ${limit}${over}`);
+  }
+}
+await closeBrowser();
+
+async function forAll(measure: (tracks: number) => Promise<Row[]>): Promise<Row[]> {
+  const rows: Row[] = [];
+  for (const tracks of SIZES) rows.push(...(await measure(tracks)));
+  return rows;
+}
