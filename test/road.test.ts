@@ -1,0 +1,124 @@
+// A song's whole way: from the artist's upload to a listener's play, and back to the service as a number.
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Cloudflare, startCloudflare } from '../local/cloudflare/index.ts';
+import { type Service, startService } from '../local/service/index.ts';
+import { type Client, type Site, startSite } from '../local/site/index.ts';
+import { addSong, expectOk } from '../local/site/seed.ts';
+import { type Player, startPlayer } from '../shell/driver.ts';
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+
+const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
+const TITLE = 'Paper Boats at Noon';
+/** The song is long enough to make a play of 31 seconds on any machine. */
+const SECONDS = 240;
+/** Songs run this much faster here; beyond it a listener would seem to jump. */
+const SPEED = 4;
+
+const dataDir = mkdtempSync(join(tmpdir(), 'road-'));
+let service: Service;
+let cloudflare: Cloudflare;
+let site: Site;
+let artist: Client;
+let browser: Browser | undefined;
+let player: Player | undefined;
+
+beforeAll(async () => {
+  [service, cloudflare] = await Promise.all([startService(), startCloudflare()]);
+  site = await startSite({ env: { TVR_API_BASE: service.api, TVR_CF_API_BASE: cloudflare.api } });
+  artist = site.client();
+  const account = { email: 'mia@example.com', password: 'abc123', cf_token: 'cf_token_of_mia_0123456789' };
+  expectOk(await artist.ask('POST', '/api/setup', account));
+  await service.until('POST /api/v1/ping');
+  await service.gathered();
+});
+
+afterAll(async () => {
+  await Promise.all([browser?.close(), player?.kill()]);
+  await Promise.all([site?.stop(), service?.close(), cloudflare?.close()]);
+  rmSync(dataDir, { recursive: true, force: true });
+});
+
+test('a new song is published, heard in the player and on the site, and counted once', async () => {
+  player = await openPlayer();
+  await player.page.waitFor('#center h1');
+  await player.page.type('#q', TITLE);
+  await player.page.waitFor('#center .empty');
+
+  const pings = service.calls('POST /api/v1/ping').length;
+  const id = await addSong(artist, { title: TITLE, duration: SECONDS, genres: ['folk'] }, tone());
+  await service.until('POST /api/v1/ping', pings + 1);
+  await service.gathered();
+  const track = service.snapshot().tracks.find(({ t }) => t === TITLE)!;
+  expect(track.u).toBe(`${site.url}/a/${id}`);
+
+  // A start shows the stored catalog and looks for a newer one, which then takes its place.
+  await player.closeAsUser();
+  await player.exited;
+  player = await openPlayer();
+  const { page } = player;
+  await page.waitFor('#center h1');
+  await page.type('#q', TITLE);
+  const row = `#center .trow[data-id="${track.id}"]`;
+  await page.waitFor(row, { timeout: 60_000 });
+
+  await page.evaluate((speed) => {
+    const audio = document.getElementById('audio') as HTMLAudioElement;
+    audio.defaultPlaybackRate = speed;
+  }, SPEED);
+  await page.click(`${row} .pic`);
+  await page.waitFor(`#np-like`);
+  await page.click('#np-like');
+  // On a busy computer some of the time isn't seen, so the song may have to run longer.
+  await vi.waitUntil(() => waiting().plays.length > 0, { timeout: 150_000, interval: 200 });
+  await player.closeAsUser();
+  await player.exited;
+
+  const sent = service
+    .calls('POST /api/v1/plays/batch')
+    .map(({ json }) => json as { plays: object[]; likes: object[] });
+  expect(sent.flatMap(({ plays }) => plays)).toEqual([expect.objectContaining({ track_id: track.id })]);
+  expect(sent.flatMap(({ likes }) => likes)).toEqual([{ track_id: track.id, liked: true }]);
+  service.publish();
+  expect(service.snapshot().tracks.find((one) => one.id === track.id)).toMatchObject({ lk: 1 });
+
+  await listenOnSite(id);
+});
+
+const openPlayer = () => startPlayer({ dataDir, env: { TVR_BASE: service.url } });
+
+/** The plays that the player has counted and not yet sent. */
+const waiting = (): { plays: object[] } => JSON.parse(readFileSync(join(dataDir, 'outbox.json'), 'utf8'));
+
+/** A visitor opens the artist's page and presses the song. */
+async function listenOnSite(id: string): Promise<void> {
+  browser = await chromium.launch({
+    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
+    args: ['--autoplay-policy=no-user-gesture-required', '--no-sandbox'],
+  });
+  const page = await browser.newPage();
+  const asked = page.waitForResponse((answer) => answer.url().includes(`/a/${id}`) && answer.ok());
+  await page.goto(site.url);
+  await page.click(`.tvr-track[data-id="${id}"] .tvr-track-title`);
+  await asked;
+  await page.waitForFunction(() => /0:0[2-9]/.test(document.getElementById('tvr-player')?.textContent ?? ''));
+  expect(await page.textContent('#tvr-player')).toContain(TITLE);
+}
+
+/** A soft tone, as an MP3 file. */
+function tone(): Uint8Array<ArrayBuffer> {
+  const rate = 16_000;
+  const samples = Int16Array.from(
+    { length: SECONDS * rate },
+    (_, i) => 6000 * Math.sin((2 * Math.PI * 220 * i) / rate),
+  );
+  const lame = ['--quiet', '-r', '-s', '16', '-m', 'm', '-b', '32', '-', '-'];
+  const { stdout, stderr } = spawnSync('lame', lame, { input: Buffer.from(samples.buffer), maxBuffer: 2 ** 24 });
+  if (stdout.length === 0) throw new Error(String(stderr));
+  return new Uint8Array(stdout);
+}
