@@ -11,8 +11,12 @@ import { argument, country, folders, languageTag, realPlatform, record } from '.
 import { Cancelable } from './event.ts';
 import type { Folders } from './settings.ts';
 
+/** How long a second start waits for the first instance to listen. */
+const HANDOVER_MS = 3000;
+
 /** What the program's windows and Chromium have to do with a start and an end. */
 type Screen = {
+  /** Chromium takes a moment, so it starts as soon as it is certain that there will be a window. */
   start(): void;
   /** Windows that are still open, oldest first. */
   open(): { close(): void; destroy(): void }[];
@@ -43,7 +47,6 @@ class App extends EventEmitter<AppEvents> {
   private ready = new Promise<void>((resolve) => {
     setImmediate(() => {
       if (this.state === 'ended') return;
-      this.screen.start();
       this.isReadyNow = true;
       resolve();
       this.emit('ready');
@@ -70,9 +73,9 @@ class App extends EventEmitter<AppEvents> {
       socket.on('error', () => {});
       socket.on('data', (chunk) => chunks.push(chunk));
       socket.on('end', () => {
-        const { argv, cwd, data } = JSON.parse(Buffer.concat(chunks).toString());
-        this.ready.then(() => this.emit('second-instance', new Cancelable(), argv, cwd, data));
         socket.end();
+        const start = startOf(Buffer.concat(chunks).toString());
+        if (start) this.ready.then(() => this.emit('second-instance', new Cancelable(), ...start));
       });
     });
     server.on('error', () => {});
@@ -89,6 +92,7 @@ class App extends EventEmitter<AppEvents> {
       const socket = connect(address);
       socket.on('error', () => resolve());
       socket.on('close', () => resolve());
+      socket.setTimeout(HANDOVER_MS, () => socket.destroy());
       socket.resume();
       socket.end(JSON.stringify({ argv: process.argv, cwd: process.cwd(), data }));
     });
@@ -210,6 +214,16 @@ function lockAddress(folder: string): string {
   if (realPlatform === 'linux') return `\0${name}`;
   if (realPlatform === 'win32') return `\\\\.\\pipe\\${name}`;
   return join(tmpdir(), name);
+}
+
+/** What a second start says of itself. Anybody on this computer could say something here. */
+function startOf(text: string): [argv: string[], workingDirectory: string, data: unknown] | undefined {
+  try {
+    const { argv, cwd, data } = JSON.parse(text);
+    return [argv.map(String), String(cwd), data];
+  } catch {
+    return undefined;
+  }
 }
 
 const isFile = (address: string) => address.startsWith('/');

@@ -1,7 +1,7 @@
 // The one Chromium that shows all windows: started without waiting, spoken to over a pipe that nobody else can reach,
 // and gone when this process is gone, because the pipe closes with it.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from '../node_modules/playwright-core/types/protocol.d.ts';
@@ -47,6 +47,9 @@ const FLAGS = [
   '--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];
 
+/** Nothing to accelerate where nothing is shown. */
+const HEADLESS = ['--headless', '--disable-gpu', '--disable-software-rasterizer'];
+
 export type ChromiumOptions = { profile: string; locale: string; flags: string[]; page: string };
 
 /** One conversation with Chromium: with the browser itself, or with one page or frame. */
@@ -82,9 +85,10 @@ export function startChromium({ profile, locale, flags, page }: ChromiumOptions)
     program(),
     [
       ...FLAGS,
-      ...(headless ? ['--headless', '--hide-scrollbars=false'] : []),
+      ...(headless ? HEADLESS : []),
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       `--lang=${locale}`,
+      `--accept-lang=${locale}`,
       `--user-data-dir=${profile}`,
       ...flags,
       `--app=${page}`,
@@ -116,16 +120,19 @@ export function startChromium({ profile, locale, flags, page }: ChromiumOptions)
         .send('Browser.close')
         .catch(() => {});
       if (child.pid) await gone(child.pid);
+      await ended;
     },
   };
 }
 
 /** Chromium lets one process at a time have a profile. The one of a run that was killed needs a moment to end, since it
- * first has to notice that its pipe has closed. */
+ * first has to notice that its pipe has closed. Only for a program that knows itself to be the one with this profile. */
 export async function profileFree(profile: string) {
   try {
-    // The lock is a link to "{host}-{process id}".
-    await gone(Number(readlinkSync(join(profile, 'SingletonLock')).split('-').pop()));
+    // The lock is a link to "{host}-{process id}". An old one may name a process that has nothing to do with us.
+    const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').pop());
+    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
+    if (command.includes(`--user-data-dir=${profile}`)) await gone(pid);
   } catch {
     // Nobody has it.
   }

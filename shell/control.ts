@@ -64,10 +64,7 @@ async function mouse(window: number | undefined, { x, y }: Point, button: 'none'
 
 const orders = {
   windows: () => BrowserWindow.getAllWindows().map((window) => window.describe()),
-  evaluate: async (window: number | undefined, expression: string) => {
-    const contents = windowOf(window).webContents;
-    return contents.executeJavaScript(expression, true);
-  },
+  evaluate: (window: number | undefined, script: string) => windowOf(window).webContents.run(script, true),
   mouse,
   async type(window: number | undefined, text: string) {
     await command(window, 'Input.insertText', { text });

@@ -92,16 +92,15 @@ export type OpenDialogOptions = {
   properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory' | 'showHiddenFiles')[];
 };
 export type SaveDialogOptions = Omit<OpenDialogOptions, 'properties'>;
-export type MessageBoxOptions = { message: string; type?: string; buttons?: string[]; title?: string; detail?: string };
 
 /** Given by the test for dialogs to come. */
 export const dialogAnswers: DialogAnswer[] = [];
 
 /** Every dialog may name a window that it belongs to. */
-function ask<O extends object>(type: 'open' | 'save' | 'message', [first, second]: (BrowserWindow | O | undefined)[]) {
+function ask<O extends object>(type: 'open' | 'save', [first, second]: (BrowserWindow | O | undefined)[]) {
   const parent = first instanceof BrowserWindow ? first.id : null;
   record({ kind: 'dialog', type, options: { ...(second ?? (parent === null ? first : {})) }, parent });
-  const answer = type === 'message' ? 'cancelled' : (dialogAnswers.shift() ?? 'cancelled');
+  const answer = dialogAnswers.shift() ?? 'cancelled';
   return answer === 'cancelled' ? [] : [answer].flat();
 }
 

@@ -2,7 +2,6 @@
 // process, the system's Chromium shows the windows.
 import './computer.ts';
 import './control.ts';
-import type { IpcMainEvent, IpcMainInvokeEvent } from './ipc.ts';
 
 export { app } from './app.ts';
 export {
@@ -10,7 +9,6 @@ export {
   dialog,
   Menu,
   type MenuItemConstructorOptions,
-  type MessageBoxOptions,
   Notification,
   nativeTheme,
   type OpenDialogOptions,
@@ -45,4 +43,3 @@ export declare const ipcRenderer: {
 };
 export declare const webUtils: { getPathForFile(file: File): string };
 export type IpcRendererEvent = { sender: typeof ipcRenderer };
-export type { IpcMainEvent as Event, IpcMainInvokeEvent as InvokeEvent };

@@ -62,9 +62,16 @@ test('a page asks the main process, at once or later, and gets what was sent', a
     refused: 'Error: An object could not be cloned.',
   });
 
-  const pushed = player.page.evaluate('new Promise((resolve) => bridge.on("news", (...args) => resolve(args)))');
-  await inMain(player, ({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]!.webContents.send('news', { a: 1 }, 2));
-  expect(await pushed).toEqual([{ a: 1 }, 2]);
+  // Events arrive in their order, also behind one that is as long as a catalog.
+  const pushed = player.page.evaluate(`new Promise((resolve) => {
+    const got = [];
+    bridge.on('news', (text, more) => got.push(text.length + more) === 3 && resolve(got));
+  })`);
+  await inMain(player, ({ BrowserWindow }) => {
+    const { webContents } = BrowserWindow.getAllWindows()[0]!;
+    for (const text of ['a', 'ü'.repeat(300_000), 'bc']) webContents.send('news', text, 1);
+  });
+  expect(await pushed).toEqual([2, 300_001, 3]);
 });
 
 test('only files that the user chose or dropped have a path', async () => {
@@ -268,6 +275,7 @@ test('what the desktop would show is written down and can be answered; secrets a
     secret: [false, 'geheim 秘密'],
     system: ['win32', 'ko-KR', 'ZZ'],
   });
+  expect(await player.page.evaluate('navigator.language')).toMatch(/^ko/);
   expect(await player.trayItems()).toEqual(['Open', '-']);
   await player.clickTray('Open');
   expect((await player.records()).slice(before)).toEqual([
@@ -327,6 +335,33 @@ test('a window keeps its states and places apart, and tells each change once', a
     );
   });
   expect(awake).toBe('visible');
+});
+
+test('the main process works in a page: scripts, pictures, and the news of its crash', async () => {
+  const seen = await inMain(player, async ({ BrowserWindow }) => {
+    const window = new BrowserWindow({ width: 300, height: 200, show: false });
+    const page = '<title>Drawn</title><body style="background:#123456"><canvas width=8 height=8>';
+    await window.loadURL(`data:text/html,${encodeURIComponent(page)}`);
+    const { webContents } = window;
+    const webp = await webContents.executeJavaScript(
+      `new Promise((resolve) => document.querySelector('canvas').toBlob(resolve, 'image/webp')).then((b) => b.bytes())`,
+    );
+    const picture = await window.capturePage();
+    const failure = await webContents.executeJavaScript('nowhere()').catch(String);
+    const gone = new Promise((resolve) => {
+      webContents.on('render-process-gone', (_event, details) => resolve(details.reason));
+    });
+    webContents.command('Page.crash').catch(() => {});
+    const news = await gone;
+    window.destroy();
+    return { webp: String.fromCharCode(...(webp as Uint8Array).slice(8, 12)), size: picture.getSize(), failure, news };
+  });
+  expect(seen).toEqual({
+    webp: 'WEBP',
+    size: { width: 300, height: 200 },
+    failure: expect.stringContaining('nowhere is not defined'),
+    news: 'crashed',
+  });
 });
 
 test('partitions: windows and requests share the cookies, and no other partition sees them', async () => {

@@ -9,8 +9,6 @@ export type PageSetup = {
   /** Own schemes, each with the web address that stands for "{scheme}://". */
   media: Record<string, string>;
   platform: string;
-  /** What a compressed message begins with. */
-  packed: string;
   /** The user may close the window, and the program has a say in it. */
   asksToClose: boolean;
 };
@@ -40,49 +38,45 @@ export function pageEnd(wire: Wire, setup: PageSetup, preload?: Preload) {
     return id;
   };
 
-  // The main process calls `receive`: an answer to a request, or an event. Everything is taken in its order, and nothing
-  // while the page stands still: no listener may run in the middle of another one's call.
+  // The main process calls `receive`: an answer to a request, or an event. Nothing is taken while the page stands still:
+  // no listener may run in the middle of another one's call.
   type Message = [id: number, channel: string, text: string, error?: string];
   const later: Message[] = [];
-  let busy = false;
+  let still = false;
+  const inbox = Object.assign(document.createElement('input'), { type: 'file' });
   const fromMain = {
     stopped: { answer: '', file: undefined as File | undefined },
+    inbox,
     receive(...message: Message) {
       later.push(message);
-      if (!busy) takeNext();
+      takeNext();
+    },
+    /** A long text comes as a file, which Chromium hands over much faster. */
+    async receiveFile(id: number, channel: string) {
+      fromMain.receive(id, channel, await inbox.files![0]!.text());
     },
   };
   Object.defineProperty(window, `${setup.channel}in`, { value: fromMain });
 
-  async function takeNext() {
-    for (let message = later.shift(); message; message = busy ? undefined : later.shift()) {
-      let [id, channel, text, error] = message;
-      if (text.startsWith(setup.packed)) {
-        busy = true;
-        text = await unpack(text.slice(setup.packed.length));
-        busy = false;
-      }
+  function takeNext() {
+    for (let message = still ? undefined : later.shift(); message; message = still ? undefined : later.shift()) {
+      const [id, channel, text, error] = message;
       if (id) {
         const request = waiting.get(id);
         waiting.delete(id);
         if (error) request?.reject(new Error(error));
         else request?.resolve(wire.decode(text));
-      } else {
-        const args = wire.decode(text) as unknown[];
-        for (const listener of [...(listeners.get(channel) ?? [])]) {
-          try {
-            listener({ sender: ipcRenderer, ports: [] }, ...args);
-          } catch (error) {
-            reportError(error);
-          }
+        continue;
+      }
+      const args = wire.decode(text) as unknown[];
+      for (const listener of [...(listeners.get(channel) ?? [])]) {
+        try {
+          listener({ sender: ipcRenderer, ports: [] }, ...args);
+        } catch (error) {
+          reportError(error);
         }
       }
     }
-  }
-
-  function unpack(text: string): Promise<string> {
-    const bytes = Uint8Array.from(atob(text), (c) => c.charCodeAt(0));
-    return new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).text();
   }
 
   const ipcRenderer = {
@@ -131,12 +125,11 @@ export function pageEnd(wire: Wire, setup: PageSetup, preload?: Preload) {
 
   /** The main process sees the page stop, leaves its answer and lets the page go on. */
   function standStill(): string {
-    const before = busy;
-    busy = true;
+    still = true;
     // biome-ignore lint/suspicious/noDebugger: this is what stops the page
     debugger;
-    busy = before;
-    queueMicrotask(() => busy || takeNext());
+    still = false;
+    queueMicrotask(takeNext);
     const { answer } = fromMain.stopped;
     fromMain.stopped = { answer: '', file: undefined };
     return answer;

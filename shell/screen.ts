@@ -47,7 +47,7 @@ async function start(): Promise<Chromium> {
   const page = join(profile, START_PAGE);
   mkdirSync(profile, { recursive: true });
   writeFileSync(page, '<!doctype html><style>html{background:#0b0b0d}</style>');
-  await profileFree(profile);
+  if (app.hasSingleInstanceLock()) await profileFree(profile);
   const running = startChromium({
     profile,
     locale: languageTag,
@@ -81,7 +81,9 @@ export async function endScreen() {
   if (!started || ended) return;
   ended = true;
   const running = await started.catch(() => undefined);
-  await Promise.all(allSessions().map((session) => session.cookies.refresh().catch(() => {})));
+  // A Chromium that hangs must not keep the program.
+  const saved = Promise.all(allSessions().map((session) => session.cookies.refresh().catch(() => {})));
+  await Promise.race([saved, new Promise((resolve) => setTimeout(resolve, 1000))]);
   await running?.close();
 }
 

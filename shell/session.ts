@@ -126,12 +126,10 @@ export class Session {
   setUserAgent(userAgent: string) {
     this.userAgent = userAgent;
   }
-  getUserAgent = () => this.userAgent;
 
   setPermissionRequestHandler(handler: PermissionHandler | null) {
     this.mayAsk = handler ?? undefined;
   }
-  setPermissionCheckHandler(_handler: unknown) {}
 
   /** Chromium asks nobody who isn't looking at it, so the answers are settled before a page can need them. */
   async permissions(): Promise<{ permission: Protocol.Browser.PermissionDescriptor; granted: boolean }[]> {

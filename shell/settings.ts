@@ -54,7 +54,7 @@ export type ShellRecord =
   | { kind: 'open-path'; path: string }
   | { kind: 'show-item'; path: string }
   | { kind: 'shortcut'; path: string; operation: string; options: Record<string, unknown> }
-  | { kind: 'dialog'; type: 'open' | 'save' | 'message'; options: Record<string, unknown>; parent: number | null }
+  | { kind: 'dialog'; type: 'open' | 'save'; options: Record<string, unknown>; parent: number | null }
   | { kind: 'error-box'; title: string; content: string }
   | { kind: 'notification'; title: string; body: string; silent: boolean }
   | { kind: 'balloon'; title: string; content: string; iconType: string }

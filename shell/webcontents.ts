@@ -2,7 +2,9 @@
 // in it.
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { gzipSync } from 'node:zlib';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Channel, Protocol } from './chromium.ts';
 import { Cancelable } from './event.ts';
 import { answer, deliver } from './ipc.ts';
@@ -58,9 +60,8 @@ type WebContentsEvents = {
 const { encode, decode } = wire();
 const CHANNEL = `tvr${Math.random().toString(36).slice(2)}`;
 const TO_PAGE = `window[${JSON.stringify(`${CHANNEL}in`)}]`;
-/** Chromium's channel is slow for a text of the size of a catalog; a compressed one is there in a fraction of the time. */
-const PACK_FROM = 100_000;
-const PACKED = 'gzip:';
+/** From this length on a text goes to the page as a file. Chromium takes a catalog for a second otherwise. */
+const LONG_TEXT = 200_000;
 let lastId = 0;
 
 export class WebContents extends EventEmitter<WebContentsEvents> {
@@ -81,6 +82,7 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
   private waits: { text: string } | 'file' | undefined;
   private still: Promise<void> | undefined;
   private goOn = () => {};
+  private telling: Promise<void> | undefined;
 
   constructor(
     readonly session: Session,
@@ -208,7 +210,6 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       channel: CHANNEL,
       media,
       platform: process.platform,
-      packed: PACKED,
       asksToClose: !headless,
     };
     const wrapped = preload
@@ -273,10 +274,39 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
     }
   }
 
+  /** Says something to the page, in the order of the calls. */
   private tell(id: number, channel: string, text: string, error?: string) {
-    const packed = text.length < PACK_FROM ? text : PACKED + gzipSync(text, { level: 1 }).toString('base64');
-    const message = [id, channel, packed, error].map((part) => JSON.stringify(part));
-    this.command('Runtime.evaluate', { expression: `${TO_PAGE}?.receive(${message}); 0` }).catch(() => {});
+    const isLong = text.length > LONG_TEXT;
+    const say = async () => {
+      if (isLong) return this.tellByFile(id, channel, text);
+      const message = [id, channel, text, error].map((part) => JSON.stringify(part));
+      await this.command('Runtime.evaluate', { expression: `${TO_PAGE}?.receive(${message}); 0` });
+    };
+    if (!isLong && !this.telling) {
+      say().catch(() => {});
+      return;
+    }
+    const told = (this.telling ?? Promise.resolve())
+      .then(say)
+      .catch(() => {})
+      .then(() => {
+        if (this.telling === told) this.telling = undefined;
+      });
+    this.telling = told;
+  }
+
+  private async tellByFile(id: number, channel: string, text: string) {
+    const folder = await mkdtemp(join(tmpdir(), 'page-'));
+    try {
+      const file = join(folder, 'text');
+      await writeFile(file, text);
+      const { result } = await this.command('Runtime.evaluate', { expression: `${TO_PAGE}.inbox` });
+      await this.command('DOM.setFileInputFiles', { objectId: result.objectId!, files: [file] });
+      const expression = `${TO_PAGE}.receiveFile(${id}, ${JSON.stringify(channel)})`;
+      await this.command('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
   }
 
   send(channel: string, ...args: unknown[]) {
@@ -323,6 +353,11 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     if (this.loading) await new Promise<void>((resolve) => this.once('did-stop-loading', resolve));
+    return this.run(code, userGesture);
+  }
+
+  /** Runs a script now, whatever the page is still waiting for. */
+  async run(code: string, userGesture = false): Promise<unknown> {
     await this.still;
     const { result, exceptionDetails } = await this.command('Runtime.evaluate', {
       expression: code,

@@ -113,7 +113,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
           this.destroy();
         });
       })
-      .catch(() => {});
+      // Without Chromium there is no window either.
+      .catch(() => this.destroy());
     BrowserWindow.made(this);
     if (options.show === false) this.mirror();
     else this.show();

@@ -3,28 +3,27 @@
 import { existsSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { startSite } from '../../../local/site/index.ts';
-import { bumpPageGen, type Env } from './common.ts';
-import { uiFetch } from './page.ts';
 
 export type Row = { what: string; value: number; limit: number; unit: string };
 
 const SONGS = 1000;
-const WARM_UP = 50;
-const ROUNDS = 200;
+const ROUNDS = 20;
+const BATCHES = 25;
 const LOADS = 7;
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
+const VISITS = '/cdn-cgi/visits';
 const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 
 export async function measurePages(): Promise<Row[]> {
-  const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN } });
+  const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN }, front: front() });
   const browser = await chromium.launch({
     executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
     args: ['--no-sandbox'],
   });
   try {
     await site.bucket.put('meta/db.json', library());
-    const asset = async (address: string) => fetch(new URL(new URL(address).pathname, site.url));
-    const { drawn, remembered } = await processorTime(asset);
+    const drawn = await perVisit(site.url, 'drawn');
+    const remembered = await perVisit(site.url, 'remembered');
     const { paint, bytes } = await firstLook(browser, site.url);
     const row = (what: string, value: number, limit: number, unit: string): Row => ({
       what: `visitor page, ${SONGS} songs: ${what}`,
@@ -44,35 +43,16 @@ export async function measurePages(): Promise<Row[]> {
   }
 }
 
-/** The handler by itself, over a bucket that costs nothing. */
-async function processorTime(asset: (address: string) => Promise<Response>) {
-  const text = library();
-  const object = { etag: '0'.repeat(32), text: async () => text };
-  const read = async (key: string) => (key === 'meta/db.json' ? object : null);
-  const env = {
-    TVR_ADMIN_TOKEN: TOKEN,
-    BUCKET: { get: read, head: read, put: async () => null },
-    ASSETS: { fetch: asset },
-  } as unknown as Env;
-  const work: Promise<unknown>[] = [];
-  const ctx = { waitUntil: (promise: Promise<unknown>) => work.push(promise) } as unknown as ExecutionContext;
-  const visit = async () => {
-    await uiFetch(new Request('https://mia.test/'), env, ctx);
-    await Promise.all(work.splice(0));
-  };
-  const change = async () => {
-    bumpPageGen();
-    await visit();
-  };
-  return { drawn: await average(change), remembered: await average(visit) };
-}
-
-async function average(work: () => Promise<void>): Promise<number> {
-  for (let i = 0; i < WARM_UP; i++) await work();
-  const before = process.cpuUsage();
-  for (let i = 0; i < ROUNDS; i++) await work();
-  const { user, system } = process.cpuUsage(before);
-  return (user + system) / 1000 / ROUNDS;
+/** Milliseconds that one visit takes the Worker, with nothing to wait for: those of the least disturbed batch. */
+async function perVisit(url: string, kind: 'drawn' | 'remembered'): Promise<number> {
+  let least = Infinity;
+  for (let batch = 0; batch < BATCHES; batch++) {
+    const before = performance.now();
+    const answer = await fetch(`${url}${VISITS}?rounds=${ROUNDS}&kind=${kind}`);
+    if ((await answer.text()) !== 'ok') throw new Error('The page could not be measured.');
+    least = Math.min(least, (performance.now() - before) / ROUNDS);
+  }
+  return least;
 }
 
 /** The middle one of several first visits. */
@@ -94,6 +74,34 @@ async function firstLook(browser: Awaited<ReturnType<typeof chromium.launch>>, u
     await context.close();
   }
   return looks.sort((a, b) => a.paint - b.paint)[Math.floor(LOADS / 2)]!;
+}
+
+/**
+ * The program's clock stands still while it computes, so many visits are made at once and timed from outside. The bucket
+ * is held in memory, since the platform does not count its own storage. A minute later everything is read anew.
+ */
+function front(): string {
+  return `
+import site from './index.js';
+const text = ${JSON.stringify(library())};
+const database = { etag: '0'.repeat(32), text: async () => text };
+const read = async (key) => (key === 'meta/db.json' ? database : null);
+const BUCKET = { site: 'measured', get: read, head: read, put: async () => null };
+const clock = Date.now;
+let later = 0;
+Date.now = () => clock() + later;
+export default {
+  async fetch(request, env, ctx) {
+    const { pathname, searchParams } = new URL(request.url);
+    if (pathname !== '${VISITS}') return site.fetch(request, env, ctx);
+    for (let left = Number(searchParams.get('rounds')); left > 0; left--) {
+      if (searchParams.get('kind') === 'drawn') later += 60_000;
+      const { status } = await site.fetch(new Request('https://mia.test/'), { ...env, BUCKET }, ctx);
+      if (status !== 200) return new Response('no');
+    }
+    return new Response('ok');
+  },
+};`;
 }
 
 function library(): string {

@@ -1,7 +1,7 @@
 // The visitor pages: which address is one, when the page is drawn anew, and how it is kept and sent. The page is drawn
 // once per change of the site and stored; each instance remembers it with the view of every address asked for.
 import { loadAdmin, requireAdmin } from './auth.ts';
-import { ApiError, type Env, hex, isObject, json, KEY, PAGE_GEN, parseJson, siteBox } from './common.ts';
+import { ApiError, type Env, isObject, json, KEY, PAGE_GEN, parseJson, sha256Hex, siteBox } from './common.ts';
 import {
   adminDeleteSkin,
   adminGetUi,
@@ -12,7 +12,7 @@ import {
 } from './lookroutes.ts';
 import { DATA_TAG, imageOrigin, type SeoContext } from './pagedata.ts';
 import type { PageData } from './pagedata-types.ts';
-import { joinBytes, scriptBytes } from './scriptjson.ts';
+import { scriptJson } from './scriptjson.ts';
 import { learnSub, seoFile, seoPage, seoRoute, seoStringsFor, srtText } from './seo.ts';
 import type { Route } from './seoviews.ts';
 import { buildPage, makeStamp, NONCE_ATTRIBUTE } from './skin.ts';
@@ -42,7 +42,7 @@ const SETUP_POLICY = [
 interface Page {
   top: string;
   /** The page's data as JSON, nearly all of its length; empty when it has none. */
-  data: Uint8Array;
+  data: string;
   end: string;
 }
 
@@ -202,14 +202,14 @@ type MadePage = Pick<PageMemo, 'page' | 'seo' | 'd'> & { stamp: string };
 
 async function drawPage(env: Env, request: Request): Promise<MadePage> {
   const { frame, data, stamp, seo } = await buildPage(env, request);
-  const page = { ...split(frame), data: scriptBytes(data) };
+  const page = { ...split(frame), data: scriptJson(data) };
   return { page, d: data, stamp, seo };
 }
 
 async function readPage(stored: R2ObjectBody, request: Request): Promise<MadePage> {
   const { stamp = '', seo = '' } = stored.customMetadata ?? {};
   const page = split(await stored.text());
-  const d = parseJson(new TextDecoder().decode(page.data));
+  const d = parseJson(page.data);
   return { page, d: isObject(d) ? (d as unknown as PageData) : undefined, stamp, seo: readSeo(seo, request) };
 }
 
@@ -241,11 +241,11 @@ async function routePage(env: Env, request: Request, memo: PageMemo, route: Rout
         await lyricsOf(env, memo.d, route),
       )
     : { status: route.k === 'home' ? (200 as const) : (404 as const), html: page.top };
-  const digest = await crypto.subtle.digest('SHA-256', joined({ ...page, top: drawn.html }));
+  const hash = await sha256Hex(joined({ ...page, top: drawn.html }));
   const made: RoutePage = {
     status: drawn.status,
     top: drawn.html,
-    etag: `${memo.etag.slice(0, -1)}-${hash8(key)}-${hex(digest).slice(0, 8)}"`,
+    etag: `${memo.etag.slice(0, -1)}-${hash8(key)}-${hash.slice(0, 8)}"`,
   };
   memo.pages.set(key, made);
   const [oldest] = memo.pages.keys();
@@ -266,13 +266,12 @@ async function lyricsOf(env: Env, d: PageData, { k, id }: Route): Promise<string
 function split(html: string): Page {
   const start = html.indexOf(DATA_TAG) + DATA_TAG.length;
   const end = html.indexOf('</script>', start);
-  if (start < DATA_TAG.length || end === -1) return { top: html, data: new Uint8Array(), end: '' };
-  return { top: html.slice(0, start), data: new TextEncoder().encode(html.slice(start, end)), end: html.slice(end) };
+  if (start < DATA_TAG.length || end === -1) return { top: html, data: '', end: '' };
+  return { top: html.slice(0, start), data: html.slice(start, end), end: html.slice(end) };
 }
 
-function joined({ top, data, end }: Page): Uint8Array {
-  const encoder = new TextEncoder();
-  return joinBytes([encoder.encode(top), data, encoder.encode(end)]);
+function joined({ top, data, end }: Page): string {
+  return top + data + end;
 }
 
 /** The country that the platform knows the visitor to be in; "T1" stands for an anonymous network. */

@@ -88,6 +88,17 @@ test('an own skin is stored, chosen, shown, replaced and deleted', async () => {
   expect(await seen()).toContain('class="tvr-kit"');
 });
 
+test('of writers at the same time none is told that it was stored when it was not', async () => {
+  await site.bucket.delete('meta/ui.json');
+  const names = Array.from({ length: 12 }, (_, i) => `r${i}`);
+  const answers = await Promise.all(names.map((name) => put(`skins/${name}`, SKIN)));
+  const stored = names.filter((_, i) => answers[i]!.status === 200);
+  expect((await artist.get('/api/admin/ui')).json.skins.toSorted()).toEqual(stored.toSorted());
+  const others = answers.filter(({ status }) => status !== 200);
+  expect(others.map(error)).toEqual(others.map(() => [409, 'err.conflict', {}]));
+  await site.bucket.delete('meta/ui.json');
+});
+
 test('the 21st skin finds no room', async () => {
   for (let i = 0; i < 20; i++) expectOk(await put(`skins/s${i}`, SKIN));
   expect(error(await put('skins/one-more', SKIN))).toEqual([422, 'err.skin.too_many', { max: 20 }]);

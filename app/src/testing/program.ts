@@ -19,6 +19,7 @@ export async function buildWithJob(name: string): Promise<string> {
     entryPoints: [join(here, 'job.ts')],
     outfile,
     alias: { electron: join(root, 'shell/electron.ts') },
+    inject: [join(root, 'shell/computer.ts')],
     bundle: true,
     platform: 'node',
     format: 'cjs',

@@ -1,5 +1,5 @@
 // Makes the preview of a skin work inside its frame, which the browser treats as another site: icons come from sprites
-// within the page, since their files are out of reach, and links lead nowhere.
+// within the page, since their files are out of reach, and links lead nowhere else.
 
 /** The address of a symbol in one of the site's sprites: the sprite's first letter, and the symbol's name. */
 const SPRITE = /^\/_app\/(i)cons\.svg(?:\?[^#]*)?#(.+)$|^\/_app\/(s)ocials\.svg(?:\?[^#]*)?#(.+)$/;
@@ -18,7 +18,10 @@ document.addEventListener(
   'click',
   (event) => {
     const address = (event.target as Element).closest('a[href]')?.getAttribute('href');
-    if (address && !address.startsWith('#')) event.preventDefault();
+    if (!address) return;
+    event.preventDefault();
+    // Browsers take even a link within this page for one to the page around the frame.
+    if (address.startsWith('#')) location.hash = address;
   },
   true,
 );

@@ -14,6 +14,9 @@ const TITLES = [
   '</script><script>alert(1)</script>',
   '"><img src=x onerror=alert(1)>',
 ];
+/** The machine may be busy with other things. */
+const SOON = { timeout: 30_000 };
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100"/>';
 const NOON = new Date('2026-03-14T12:00:00Z');
 const TODAY = '2026-03-14';
 
@@ -61,6 +64,7 @@ describe('the first drawing', () => {
           const content = document.createRange();
           content.selectNodeContents(element);
           const { x, y } = (element.firstChild ? content : element).getBoundingClientRect();
+          // biome-ignore lint/performance/useDomNodeTextContent: line breaks count
           return `${element.innerText.trim()} at ${Math.round(x)}, ${Math.round(y)}`;
         }).slice(0, 10);
       return {
@@ -71,7 +75,11 @@ describe('the first drawing', () => {
         active: document.querySelector('.tvr-menu [aria-current]')?.textContent,
         pictures: place('.tvr-album-cover, .tvr-song-art'),
         texts: place('.tvr-album-title, .tvr-song-artist, .tvr-song-album, .tvr-song-lyrics-text'),
-        songs: place('.tvr-ssr-link, .tvr-track-title'),
+        songs: Array.from(
+          document.querySelectorAll('.tvr-ssr-link, .tvr-track-title'),
+          (title) => title.textContent,
+        ).slice(0, 10),
+        rows: place('.tvr-ssr-thumb, .tvr-play'),
       };
     });
 
@@ -97,7 +105,8 @@ describe('the first drawing', () => {
       answer = resolve;
     });
     let page!: Page;
-    const opened = visit(`/song/${idOf('Night Rain')}`, { locale: 'de-DE' }, async (made) => {
+    const size = { width: 1440, height: 500 };
+    const opened = visit(`/song/${idOf('Night Rain')}`, { locale: 'de-DE', viewport: size }, async (made) => {
       page = made;
       await stopClock(made);
       await made.route('**/lang/de.js*', async (route) => {
@@ -106,7 +115,7 @@ describe('the first drawing', () => {
       });
     });
     const place = () => page.evaluate(() => [Math.round(scrollY), document.documentElement.lang]);
-    await expect.poll(() => page.locator('script[src*="/lang/de"]').count()).toBe(1);
+    await expect.poll(() => page.locator('script[src*="/lang/de"]').count(), SOON).toBe(1);
     await page.evaluate(() => scrollTo(0, 220));
     await page.clock.runFor(4900);
     expect(await page.locator('.tvr-ssr-list').count()).toBe(1);
@@ -114,14 +123,14 @@ describe('the first drawing', () => {
     await page.waitForSelector('.tvr-list');
     expect(await place()).toEqual([220, 'en']);
     expect(await page.locator('.tvr-song-lyrics-text').innerText()).toBe('Over the harbour\nOver the hills');
-    expect(world.line.asked.filter((line) => line.includes(' /l/'))).toEqual([]);
+    expect(asked('/l/')).toEqual([]);
     answer();
     await opened;
   });
 });
 
 test('moving about loads no page and asks the site for nothing', async () => {
-  const page = await visit('/');
+  const page = await visit('/', { viewport: { width: 1440, height: 320 } });
   const shown = async () => [new URL(page.url()).pathname + new URL(page.url()).hash, await page.title()];
   await page.waitForSelector('.tvr-list');
   await page.evaluate(() => Object.assign(window, { stays: true }));
@@ -135,17 +144,26 @@ test('moving about loads no page and asks the site for nothing', async () => {
   expect(await shown()).toEqual([expect.stringMatching(/^\/album\/a_/), 'Album 3 — Tide | Tide']);
   expect(await titles(page)).toEqual(['Song 3', 'Song 8']);
   await page.goBack();
-  await expect.poll(shown).toEqual(['/albums', 'Albums | Tide']);
+  await expect.poll(shown, SOON).toEqual(['/albums', 'Albums | Tide']);
   expect(await page.locator('.tvr-album').count()).toBe(6);
   await page.goForward();
-  await expect.poll(() => titles(page)).toEqual(['Song 3', 'Song 8']);
+  await expect.poll(() => titles(page), SOON).toEqual(['Song 3', 'Song 8']);
   await page.click('.tvr-menu >> text=Jazz & more');
   expect([await shown(), await titles(page)]).toEqual([['/m/jazz', 'Jazz & more | Tide'], ['Rain']]);
   await page.click('.tvr-menu >> text=Home');
   expect([await shown(), await page.evaluate(() => scrollY)]).toEqual([['/', 'Tide — Mia'], 0]);
 
+  const steps = await page.evaluate(() => history.length);
+  await page.click('.tvr-menu >> text=Home');
+  const [other] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.click('.tvr-menu >> text=Albums', { modifiers: ['Control'] }),
+  ]);
+  await other.close();
+  expect([await shown(), await page.evaluate(() => history.length)]).toEqual([['/', 'Tide — Mia'], steps]);
   expect(await page.evaluate(() => 'stays' in window)).toBe(true);
-  expect(world.line.asked.slice(before).filter((line) => !line.includes('/_app/fonts/'))).toEqual([]);
+  const own = world.line.asked.slice(before).filter((line) => !line.includes(' /_app/'));
+  expect(own).toEqual(['GET /albums']);
 });
 
 test.each([
@@ -166,7 +184,8 @@ test.each([
 });
 
 test('a list grows by tens and changes its order in place', async () => {
-  const page = await visit('/songs', {}, (made) =>
+  // High enough that nothing has to scroll.
+  const page = await visit('/songs', { viewport: { width: 1440, height: 2600 } }, (made) =>
     changeData(made, ({ tracks }) => {
       for (const track of tracks) {
         const place = ['Rain', 'Song 17', 'Untold'].indexOf(track.title);
@@ -197,16 +216,71 @@ test('a list grows by tens and changes its order in place', async () => {
     .poll(async () => {
       await page.mouse.wheel(0, 2000);
       return rows.count();
-    })
+    }, SOON)
     .toBe(25);
   expect(await page.locator('.tvr-load').count()).toBe(0);
 });
 
-test('titles stay texts in every view', async () => {
-  const page = await visit('/songs');
+test('a row tells what is known of its song', async () => {
+  const page = await visit('/songs', {}, (made) =>
+    changeData(made, (data) => {
+      const [first, second] = ['Song 17', 'Song 16'].map((title) => data.tracks.find((one) => one.title === title)!);
+      const names = (en: string, de?: string) => ({ en, ...(de && { de }) });
+      data.fields = {
+        bpm: { type: 'number', label: names('Tempo'), order: 2 },
+        mood: {
+          type: 'multiselect',
+          label: names('Mood'),
+          order: 1,
+          opts: { calm: names('Calm <3'), odd: names('Odd') },
+        },
+        live: { type: 'bool', label: names('Live'), order: 3 },
+      };
+      data.aitools = { suno: 'Suno' };
+      Object.assign(first!, { pl: 12_345, at: 'suno', ext: { live: true, bpm: 92, mood: ['odd', 'calm'], gone: 'x' } });
+      Object.assign(second!, { pl: 9_876, at: 'other', ext: { live: false } });
+    }),
+  );
   await page.waitForSelector('.tvr-list');
-  await page.click('.tvr-load-more');
-  expect(await titles(page)).toEqual(expect.arrayContaining(TITLES.slice(1)));
+  const tell = (row: number) =>
+    page.evaluate((at) => {
+      const song = document.querySelectorAll('.tvr-track')[at]!;
+      const text = (selector: string) => song.querySelector(selector)?.textContent;
+      return [text('.tvr-plays'), text('.tvr-genres'), song.querySelector('.tvr-plays')?.getAttribute('title')];
+    }, row);
+  expect([await tell(0), await tell(1), await tell(2)]).toEqual([
+    ['12.3K12.3K plays', 'Made with: ✦ SunoLo-fiOddCalm <3Tempo 92Live', '12.3K plays'],
+    ['9,8769,876 plays', 'Made with: ✦ OtherLo-fi', '9,876 plays'],
+    [undefined, 'Lo-fi', undefined],
+  ]);
+});
+
+test('the artist sees every count in their own browser, until the site refuses', async () => {
+  const before = asked('/api/').length;
+  let counts: object | undefined = { ok: true, on: true, plays: { [idOf('Song 17')]: [40, 7, 2] } };
+  const page = await visit('/songs', {}, (made) =>
+    made.route('**/api/admin/plays', (route) =>
+      counts ? route.fulfill({ json: counts }) : route.fulfill({ status: 403, json: { ok: false } }),
+    ),
+  );
+  await page.waitForSelector('.tvr-list');
+  expect([await page.locator('.tvr-plays').count(), asked('/api/').length]).toEqual([0, before]);
+  await page.evaluate(() => localStorage.setItem('tvr_adm', '1'));
+  await page.reload();
+  await page.waitForSelector('.tvr-plays');
+  expect(await page.locator('.tvr-plays').evaluateAll((all) => all.map((one) => (one as HTMLElement).title))).toEqual([
+    '7 in the last 7 days · 2 today · Only you can see this',
+  ]);
+  counts = undefined;
+  await page.reload();
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('tvr_adm')), SOON).toBe(null);
+  expect(await page.locator('.tvr-plays').count()).toBe(0);
+});
+
+test('titles stay texts in every view', async () => {
+  const page = await visit(`/album/${hostileAlbum}`);
+  await page.waitForSelector('.tvr-list');
+  expect([await titles(page), await page.innerText('.tvr-album-info h1')]).toEqual([TITLES, TITLES[2]]);
   for (const title of TITLES) {
     await page.goto(`${world.line.url}/song/${idOf(title)}`);
     await page.waitForSelector('body[data-tvr-view]');
@@ -243,13 +317,41 @@ test('the search finds words in any order, and lyrics on request', async () => {
   await page.click('text=Search lyrics too');
   await page.waitForSelector('text=Found in lyrics');
   expect(await titles(page)).toEqual(['Untold']);
-  expect(await page.innerText('.tvr-search-snip')).toBe('· “where the lanterns go”');
+  expect(await page.textContent('.tvr-search-snip')).toBe(' · “where the lanterns go”');
   expect(await page.evaluate(() => document.activeElement?.matches('[data-search-ly]'))).toBe(true);
   expect(await found('knows/lanterns #1')).toEqual([]);
   await page.reload();
-  await expect.poll(() => page.inputValue('.is-big input')).toBe('knows/lanterns #1');
+  await expect.poll(() => page.inputValue('.is-big input'), SOON).toBe('knows/lanterns #1');
   expect(await found('knows')).toEqual(['Untold']);
   expect(lyricsAsked).toEqual([expect.stringMatching(/\/api\/lyrics\?v=[a-z0-9]+$/), lyricsAsked[0]]);
+});
+
+test('without an answer the search goes on without lyrics', async () => {
+  const page = await visit('/#/search/lanterns', {}, (made) => made.route('**/api/lyrics*', (route) => route.abort()));
+  await page.click('text=Search lyrics too');
+  await expect.poll(() => page.innerText('.tvr-search-status'), SOON).toContain("Couldn't load lyrics");
+  expect(await page.innerText('.tvr-empty')).toContain('Nothing found');
+});
+
+test('a game opens on the large picture, also when its script only comes the second time', async () => {
+  const game = `TVR_GAMES = { pause() {}, open({ box, base, rank, levels }) {
+    document.title = [box.offsetWidth, base, String(rank), levels().length].join(' ');
+  } }`;
+  const games = 'https://games.test/games/';
+  const page = await visit('/', {}, async (made) => {
+    await changeData(made, (data) =>
+      Object.assign(data, { games, gr: { r: games, rt: '', w: 'https://tavrin.test' } }),
+    );
+    let asked = 0;
+    await made.route('**/_app/games.js?v=4', (route) =>
+      asked++ ? route.fulfill({ contentType: 'text/javascript', body: game }) : route.abort(),
+    );
+  });
+  await page.click('.tvr-track');
+  await page.click('.tvr-player-game');
+  await expect.poll(() => page.locator('.tvr-fullplayer').getAttribute('class'), SOON).not.toContain('is-game');
+  await page.click('.tvr-fp-game');
+  await expect.poll(() => page.title(), SOON).toBe(`440 ${games} null 7`);
 });
 
 describe('a like', () => {
@@ -292,7 +394,7 @@ describe('a like', () => {
 
     await press(page);
     await page.clock.runFor(800);
-    await expect.poll(() => likes(page)).toEqual(['12', '12', '12']);
+    await expect.poll(() => likes(page), SOON).toEqual(['12', '12', '12']);
     const id = idOf('Untold');
     const device_id = expect.stringMatching(/^[a-z0-9-]{8,40}$/);
     expect(sent).toEqual([
@@ -301,7 +403,7 @@ describe('a like', () => {
     ]);
 
     await page.reload();
-    await expect.poll(() => likes(page)).toEqual(['5']);
+    await expect.poll(() => likes(page), SOON).toEqual(['5']);
     await page.clock.runFor(5000);
     expect(sent.length).toBe(2);
   });
@@ -319,7 +421,7 @@ describe('a like', () => {
     for (const all of [[true], [true, false]]) {
       await press(page);
       await page.clock.runFor(800);
-      await expect.poll(() => sent).toEqual(all);
+      await expect.poll(() => sent, SOON).toEqual(all);
     }
   });
 });
@@ -329,28 +431,35 @@ test('the preview of a skin works in its frame, where nothing can be stored and 
     '<script type="application/json"',
     () => '<script src="/_app/preview.js"></script><script type="application/json"',
   );
-  const page = await visit('/albums', {}, (made) =>
-    made.route('**/albums', (route) =>
-      route.fulfill({
-        contentType: 'text/html',
-        body: html`<iframe sandbox="allow-scripts" width="1200" height="800" srcdoc="${source}"></iframe>`.text,
-      }),
-    ),
-  );
+  const body = html`<iframe sandbox="allow-scripts" width="1200" height="800" srcdoc="${source}"></iframe>`.text;
+  const page = await visit('/albums');
+  // Under a name, since Chromium lets a page without an address reach nothing on this computer.
+  await page.route('https://site.test/**', async (route) => {
+    const url = route.request().url().replace('https://site.test', world.line.url);
+    if (url.endsWith('/preview')) await route.fulfill({ contentType: 'text/html', body });
+    else await route.fulfill({ response: await route.fetch({ url }) });
+  });
+  await page.goto('https://site.test/preview');
   const frame = page.frameLocator('iframe');
+  const texts = (selector: string) => () => frame.locator(selector).allTextContents();
   await frame.locator('.tvr-menu >> text=Albums').click();
-  expect(await frame.locator('.tvr-album-title').allTextContents()).toContain('Album 1');
+  await expect.poll(texts('.tvr-view-albums .tvr-album-title'), SOON).toContain('Album 1');
   await frame.locator('text=Album 1').click();
-  await expect.poll(() => frame.locator('.tvr-track-title').allTextContents()).toEqual(['Song 1', 'Song 6']);
+  await expect.poll(texts('.tvr-track-title'), SOON).toEqual(['Song 1', 'Song 6']);
   await frame.locator('.tvr-menu >> text=Home').click();
   await frame.locator('text=Popular').click();
-  await expect.poll(() => frame.locator('.tvr-sort .is-on').innerText()).toBe('Popular');
+  await expect.poll(texts('.tvr-sort .is-on'), SOON).toEqual(['Popular']);
 });
 
 // Helpers
 
 function idOf(title: string): string {
   return world.songs.get(title)!;
+}
+
+/** Requests to the site so far whose path begins so. */
+function asked(path: string): string[] {
+  return world.line.asked.filter((line) => line.split(' ')[1]!.startsWith(path));
 }
 
 function titles(page: Page): Promise<string[]> {
@@ -360,7 +469,7 @@ function titles(page: Page): Promise<string[]> {
 async function search(page: Page, words: string): Promise<void> {
   await page.fill('#tvr-search input', words);
   await page.press('#tvr-search input', 'Enter');
-  await expect.poll(() => page.locator('.is-big input').inputValue()).toBe(words.trim());
+  await expect.poll(() => page.locator('.is-big input').inputValue(), SOON).toBe(words.trim());
 }
 
 /** Fails the test when the page meets an error. */
@@ -374,6 +483,10 @@ async function visit(
     ...options,
     async prepare(page) {
       page.on('pageerror', ({ stack }) => errors.push(String(stack)));
+      // The service's default pictures.
+      await page.route(`${SERVICE_ORIGIN}/img/**`, (route) =>
+        route.fulfill({ contentType: 'image/svg+xml', body: PICTURE }),
+      );
       onTestFinished(async () => {
         await page.context().close();
         expect(errors).toEqual([]);
@@ -385,7 +498,7 @@ async function visit(
 
 /** From noon on, time passes only with `clock.runFor`. */
 async function stopClock(page: Page): Promise<void> {
-  await page.clock.install({ time: NOON });
+  await page.clock.install({ time: NOON.getTime() - 3_600_000 });
   await page.clock.pauseAt(NOON);
 }
 

@@ -4,6 +4,7 @@ import type { PageData } from '../../src/pagedata-types.ts';
 import { setUpAdd } from './visitor/add.ts';
 import { setUpAlbums } from './visitor/albums.ts';
 import { loadFont } from './visitor/font.ts';
+import { setUpGames } from './visitor/games.ts';
 import { setUpHero } from './visitor/hero.ts';
 import { setUpHome } from './visitor/home.ts';
 import { setUpLikes } from './visitor/likes.ts';
@@ -61,6 +62,7 @@ function start(data: PageData): void {
   setUpMenu();
   setUpSearch();
   setUpPlayer();
+  setUpGames();
   setUpVisualiser();
   setUpLyrics();
   void showFirstView();
@@ -70,7 +72,8 @@ function start(data: PageData): void {
 async function showFirstView(): Promise<void> {
   await TVR.setLang(TVR.pickLang(page.data.site.default_lang));
   TVR.langSelect(languageBox(), () => render(true));
-  render();
+  // Whoever has begun to read goes on at the same place.
+  render(true);
   loadFont();
 }
 

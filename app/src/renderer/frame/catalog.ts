@@ -19,13 +19,16 @@ export function index(snapshot: Snapshot): void {
   for (const song of kept) if (!S.tr.has(song.id)) S.tr.set(song.id, song);
   for (const step of registered.index) step();
 
+  // A list without songs may come without its list.
   for (const album of snapshot.albums ?? []) {
+    album.tr ??= [];
     S.alb.set(album.id, album);
     push(S.albBySite, album.s, album);
     for (const id of album.tr) if (!S.albOf.has(id)) S.albOf.set(id, album.id);
   }
   for (const member of snapshot.members ?? []) if (member.id) S.mem.set(Number(member.id), member);
   for (const playlist of snapshot.playlists ?? []) {
+    playlist.tr ??= [];
     S.pl.set(playlist.id, playlist);
     for (const id of new Set(playlist.tr)) push(S.plOf, id, playlist.id);
   }

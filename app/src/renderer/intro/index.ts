@@ -106,8 +106,8 @@ export class Index {
   private readonly myLangs: Set<string>;
   /** Depends on the catalog only, so it holds as long as the index. */
   private readonly siteLangs = new Map<number, string | undefined>();
-  private readonly listLangs = new WeakMap<readonly TrackId[], string | undefined>();
-  private readonly listGenres = new WeakMap<readonly TrackId[], string | undefined>();
+  private readonly listLangs = new WeakMap<readonly TrackId[], string>();
+  private readonly listGenres = new WeakMap<readonly TrackId[], string>();
 
   constructor(private readonly ix: IndexInput) {
     const country = (ix.country ?? '').toUpperCase();
@@ -128,13 +128,15 @@ export class Index {
 
   /** The language that most of the tracks carry. */
   langOf(ids: readonly TrackId[]): string | undefined {
-    if (ids.length === 1) return this.ix.tracks.get(ids[0]!)?.l?.map(normLang).find(Boolean);
-    if (this.listLangs.has(ids)) return this.listLangs.get(ids);
-    const counts = new Map<string, number>();
-    for (const id of ids) for (const code of this.ix.tracks.get(id)?.l ?? []) count(counts, normLang(code));
-    const language = heaviest(counts);
-    this.listLangs.set(ids, language);
-    return language;
+    if (ids.length === 1) return normLang(this.ix.tracks.get(ids[0]!)?.l?.find(Boolean)) || undefined;
+    let language = this.listLangs.get(ids);
+    if (language === undefined) {
+      const counts = new Map<string, number>();
+      for (const id of ids) for (const code of this.ix.tracks.get(id)?.l ?? []) count(counts, normLang(code));
+      language = heaviest(counts) ?? '';
+      this.listLangs.set(ids, language);
+    }
+    return language || undefined;
   }
 
   siteLang(site: number): string | undefined {
@@ -199,15 +201,14 @@ export class Index {
   /** The main genre that most of the tracks have. */
   listGenre(ids: readonly TrackId[]): string | undefined {
     if (ids.length === 1) return this.genreOf(ids[0]!);
-    if (this.listGenres.has(ids)) return this.listGenres.get(ids);
-    const counts = new Map<string, number>();
-    for (const id of ids) {
-      const genre = this.genreOf(id);
-      if (genre) count(counts, genre);
+    let genre = this.listGenres.get(ids);
+    if (genre === undefined) {
+      const counts = new Map<string, number>();
+      for (const id of ids) count(counts, this.genreOf(id) ?? '');
+      genre = heaviest(counts) ?? '';
+      this.listGenres.set(ids, genre);
     }
-    const genre = heaviest(counts);
-    this.listGenres.set(ids, genre);
-    return genre;
+    return genre || undefined;
   }
 
   private genreOf(id: TrackId): string | undefined {

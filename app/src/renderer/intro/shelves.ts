@@ -358,12 +358,29 @@ function guarantee(
   return out.slice(0, ROW);
 }
 
-/** Highest first, every score worked out once; equal ones keep their order. */
+/** Highest first; equal ones keep their order. Sorting the bare numbers is what makes this quick for a large catalog. */
 function byScore<T>(list: readonly T[], score: (item: T) => number): T[] {
-  return list
-    .map((item) => ({ item, score: score(item) }))
-    .sort((a, b) => b.score - a.score)
-    .map(({ item }) => item);
+  const below = Float64Array.from(list, (item) => -score(item));
+  const sorted = below.slice().sort();
+  const equals = new Uint32Array(list.length);
+  const out: T[] = new Array(list.length);
+  list.forEach((item, i) => {
+    const place = firstAt(sorted, below[i]!);
+    out[place + equals[place]!++] = item;
+  });
+  return out;
+}
+
+/** Where the value stands for the first time in the sorted numbers. */
+function firstAt(sorted: Float64Array, value: number): number {
+  let low = 0;
+  let high = sorted.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (sorted[middle]! < value) low = middle + 1;
+    else high = middle;
+  }
+  return low;
 }
 
 /** The lowest tier first; inside a tier the order stays. */

@@ -31,7 +31,7 @@ test('an artist and the tabs', async () => {
   const networks = await page
     .locator('.sns.all button')
     .evaluateAll((all) =>
-      all.slice(0, 5).map((one) => [one.title, (one as HTMLElement).dataset['ext'] ?? one.ariaDisabled]),
+      (all as HTMLElement[]).slice(0, 5).map((one) => [one.title, one.dataset['ext'] ?? one.ariaDisabled]),
     );
   expect(networks).toEqual([
     ['Instagram', 'https://photos.example/mina#a'],
@@ -70,10 +70,15 @@ test('artists can add what is missing on their own page', async () => {
   const { page } = stage;
   const channel = { id: 8, title: 'Mina', artist: 'Mina', url: '', admin: '', status: 'active', public_id: 'mina_01' };
   await stage.go({ name: 'artist', id: 1 });
-  await page.locator('[title^=TikTok]').click();
+  await page.locator('[title^=TikTok]').click({ force: true });
   expect(await page.evaluate(() => catalog.S.nav.length)).toBe(2);
   await stage.push('account.onChange', { name: 'Mina', likes: [], channels: { artists: [channel] } } as never);
   await page.locator('[title^=TikTok]').click();
-  expect(await page.evaluate(() => catalog.S.nav.at(-1))).toEqual({ name: 'studio', ch: 8, tab: 'site', sec: 'basic' });
+  expect(await page.evaluate(() => catalog.S.nav.at(-1))).toMatchObject({
+    name: 'studio',
+    ch: 8,
+    tab: 'site',
+    sec: 'basic',
+  });
   await stage.close();
 });

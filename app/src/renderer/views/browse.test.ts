@@ -1,59 +1,68 @@
 import { expect, test } from 'vitest';
-import { openCatalog, small, songs } from './fixture.ts';
+import { type CatalogStage, openCatalog, small, songs } from './fixture.ts';
 import type { CatalogPage } from './testpage.ts';
 
 declare const catalog: CatalogPage;
 
-test('new songs of a language, a hundred at a time', async () => {
-  const snapshot = small({
-    sites: [{ id: 1 }],
-    tracks: [...songs(250, 1, { l: ['ja'] }), ...songs(3, 900, { l: ['ko', 'en'] })],
-    albums: [
-      { id: 1, tr: [900] },
-      { id: 2, tr: [1], l: 'ko' },
-      { id: 3, tr: [1, 900, 2, 901] },
-    ],
-  });
-  const stage = await openCatalog(snapshot);
-  const { page } = stage;
-  const menu = () => page.locator('#menu').getByRole('button', { name: 'New' }).click();
-  const rows = async () => [await page.locator('#center .trow[data-id]').count(), ...(await stage.texts('.more'))];
-  const choose = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const japanese = small({
+  sites: [{ id: 1 }],
+  tracks: [...songs(250, 1, { l: ['ja'] }), ...songs(3, 900, { l: ['ko', 'en'] })],
+  albums: [
+    { id: 1, tr: [900] },
+    { id: 2, tr: [1], l: 'ko' },
+    { id: 3, tr: [1, 900, 2, 901] },
+  ],
+});
+const rows = async (stage: CatalogStage) => [
+  await stage.page.locator('#center .trow[data-id]').count(),
+  ...(await stage.texts('.more')),
+];
+const choose = ({ page }: CatalogStage, name: string) =>
+  page.locator('#center').getByRole('button', { name, exact: true }).click();
 
-  await menu();
+test('new songs of a language, a hundred at a time', async () => {
+  const stage = await openCatalog(japanese);
+  const { page } = stage;
+  await page.locator('#menu').getByRole('button', { name: 'New' }).click();
   expect(await stage.texts('.chip')).toEqual(['All languages', 'English', 'Korean', 'Japanese']);
-  expect(await rows()).toEqual([3]);
-  await choose('Japanese');
-  expect(await rows()).toEqual([100, 'Show 100 more']);
-  expect(await stage.texts('.card b')).toEqual(['Album 3']);
-  await choose('Korean');
+  expect(await rows(stage)).toEqual([3]);
+  await choose(stage, 'Korean');
   expect(await stage.texts('.card b')).toEqual(['Album 2', 'Album 1']);
-  await choose('Japanese');
+  await choose(stage, 'Japanese');
+  expect(await stage.texts('.card b')).toEqual(['Album 3']);
+  expect(await rows(stage)).toEqual([100, 'Show 100 more']);
 
   // The list grows in place, and who pressed the button with a key goes on at the first new song.
   await page.locator('.more button').scrollIntoViewIfNeeded();
   const top = () => page.evaluate(() => document.getElementById('center')!.scrollTop);
   const before = await top();
   await page.locator('.more button').press('Enter');
-  expect([await rows(), await top()]).toEqual([[200, 'Show 50 more'], before]);
+  expect([await rows(stage), await top()]).toEqual([[200, 'Show 50 more'], before]);
   expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset['row'])).toBe('100');
   await page.locator('.more button').click();
-  expect(await rows()).toEqual([250]);
+  expect(await rows(stage)).toEqual([250]);
   expect(await page.evaluate(() => catalog.S.nav.length)).toBe(2);
+  await stage.close();
+});
 
-  await page.getByRole('button', { name: 'Play new songs' }).click();
-  const queue = () => page.evaluate(() => [catalog.S.queue.length, catalog.S.queue[0], catalog.S.ctx?.kind]);
-  expect(await queue()).toEqual([250, 250, 'list']);
+test('the buttons play the whole language, and the choice outlives the program', async () => {
+  const stage = await openCatalog(japanese);
+  const { page } = stage;
+  const play = async () => {
+    await choose(stage, 'Play new songs');
+    return page.evaluate(() => [catalog.S.queue.length, catalog.S.queue[0], catalog.S.ctx?.kind]);
+  };
+  await stage.go({ name: 'newsongs' });
+  await choose(stage, 'Japanese');
+  expect(await play()).toEqual([250, 250, 'list']);
   await page.click('#b-queue');
   expect(await page.locator('#side .mini').count()).toBe(40);
-  await choose('Korean');
-  await page.getByRole('button', { name: 'Play new songs' }).click();
-  expect(await queue()).toEqual([3, 902, 'list']);
-
-  await choose('Japanese');
+  await choose(stage, 'Korean');
+  expect(await play()).toEqual([3, 902, 'list']);
+  await choose(stage, 'Japanese');
   await page.reload();
-  await menu();
-  expect(await rows()).toEqual([100, 'Show 100 more']);
+  await page.locator('#menu').getByRole('button', { name: 'New' }).click();
+  expect(await rows(stage)).toEqual([100, 'Show 100 more']);
   await stage.close();
 });
 
@@ -88,7 +97,7 @@ test('artists by songs, by plays and by age, in one country or all', async () =>
   );
   const { page } = stage;
   const list = () => stage.texts('.rank, .card b');
-  const press = (name: string) => page.locator('#center').getByRole('button', { name, exact: true }).click();
+  const press = (name: string) => choose(stage, name);
 
   await stage.go({ name: 'artists' });
   expect(await list()).toEqual(['1Ada Germany2 songs', '2Bo Germany1 songs', '3Zoe South Korea1 songs'].map(joined));

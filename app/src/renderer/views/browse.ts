@@ -14,6 +14,7 @@ import { listKind } from '../play/playback.ts';
 import { cardAlbum, cardArtist, cardPlaylist, picture, trackRows } from './cards.ts';
 import { langOrder, MY_SONG_LANG, songLangName } from './languages.ts';
 import { playPair } from './lists.ts';
+import { perCatalog } from './percatalog.ts';
 
 /** Songs a step of the New screen. */
 export const NEW_PER = 100;
@@ -42,34 +43,28 @@ listKind('list', (no) => lists.get(no) ?? []);
 
 // ---- what is worked out once for every catalog
 
-function perCatalog<T>(make: () => T): () => T {
-  let of: typeof S.snap | undefined;
-  let value: T;
-  return () => {
-    if (of !== S.snap) {
-      value = make();
-      of = S.snap;
-    }
-    return value;
-  };
-}
-
 const byTime = (a: { f?: number }, b: { f?: number }) => (b.f || 0) - (a.f || 0);
 
 const newAlbums = perCatalog<Album[]>(() => [...S.alb.values()].sort(byTime));
-const newTracks = perCatalog<Track[]>(() => [...(S.snap?.tracks ?? [])].sort(byTime));
+const newSongs = perCatalog<TrackId[]>(() => [...(S.snap?.tracks ?? [])].sort(byTime).map((track) => track.id));
 const newArtists = perCatalog<Site[]>(() => {
   const first = new Map<number, number>();
   for (const { s, f } of S.snap?.tracks ?? []) first.set(s, Math.min(first.get(s) ?? Number.POSITIVE_INFINITY, f || 0));
   return [...first].sort((a, b) => b[1] - a[1]).flatMap(([id]) => S.site.get(id) ?? []);
 });
 
-/** Everything by its time, newest first; artists by their first song. */
+/** Everything by its time, newest first; artists by their first song. Each list is made when it is first read. */
 export function newRows() {
   return {
-    albums: newAlbums(),
-    artists: newArtists(),
-    songs: newTracks().map((track) => track.id),
+    get albums() {
+      return newAlbums();
+    },
+    get artists() {
+      return newArtists();
+    },
+    get songs() {
+      return newSongs();
+    },
   };
 }
 
@@ -124,15 +119,15 @@ const languagesPresent = perCatalog(() => {
   return present;
 });
 
-const songsByLanguage = perCatalog(() => new Map<string, TrackId[]>());
+const byLanguage = perCatalog(() => new Map<string, TrackId[]>());
 
-function newSongs(language: string): TrackId[] {
-  const known = songsByLanguage();
+function songsIn(language: string): TrackId[] {
+  if (language === 'all') return newSongs();
+  const known = byLanguage();
   if (!known.has(language)) {
-    const tracks = language === 'all' ? newTracks() : newTracks().filter(({ l }) => l?.includes(language));
     known.set(
       language,
-      tracks.map((track) => track.id),
+      newSongs().filter((id) => S.tr.get(id)?.l?.includes(language)),
     );
   }
   return known.get(language)!;
@@ -145,7 +140,7 @@ export function vNew(v: { lg?: string; n?: number }): Markup {
   const albums = newAlbums()
     .filter((album) => chosen === 'all' || albumLang(album) === chosen)
     .slice(0, NEW_ALBUMS);
-  const songs = newSongs(chosen);
+  const songs = songsIn(chosen);
   const shown = Math.min(songs.length, Math.max(NEW_PER, v.n ?? 0));
   const no = listNo(`new|${chosen}`, songs);
 

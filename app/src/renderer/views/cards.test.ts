@@ -30,13 +30,9 @@ async function addOthers({ page }: CatalogStage): Promise<void> {
 const table = ({ page }: CatalogStage) =>
   page.locator('#center .tracks .trow').evaluateAll((rows) =>
     rows.map((row) => {
-      const cells = [...row.children].map(
-        (cell) => [...cell.querySelectorAll(':not(:has(*))')].map((e) => e.textContent).join('/') || cell.textContent,
-      );
-      const buttons = [...row.querySelectorAll<HTMLElement>('.btns button')].map((b) =>
-        Object.keys(b.dataset).join('+'),
-      );
-      return [...cells.filter(Boolean), ...buttons].join(' | ');
+      const texts = [...row.querySelectorAll(':not(:has(*))')].map((leaf) => leaf.textContent?.trim());
+      const buttons = [...row.querySelectorAll<HTMLElement>('.btns button')].map((one) => Object.keys(one.dataset));
+      return [...texts, ...buttons.map((names) => `[${names.join()}]`)].filter(Boolean).join(' ');
     }),
   );
 
@@ -46,7 +42,7 @@ test('the table of songs', async () => {
   await addOthers(stage);
   const show = async (ids: (number | string)[], opt: object) => {
     await stage.go({ name: 'charts', ids, opt });
-    return (await table(stage)).map((row) => row.replace(/\/+/g, '/').replace(/(^|\| )\//g, '$1'));
+    return table(stage);
   };
   const moves = [14, -3, 'n', 'r', 0, null];
   expect({
@@ -57,7 +53,30 @@ test('the table of songs', async () => {
     }),
     compact: await show([3], { compact: true, mood: { cur: '', label: 'Mood', list: [] } }),
     mine: await show([3, 'L:1'], { my: 12, noAlbum: true, noNum: true, noArt: true }),
-  }).toMatchInlineSnapshot();
+  }).toMatchInlineSnapshot(`
+    {
+      "chart": [
+        "# Title Mood Album Time",
+        "3 ▲14 Song 1 Mina Calm Warm City pop · Pop 3:00 [cc] [like] [add]",
+        "1,500 NEW Song 3 Mina First 3:00 [like] [add]",
+      ],
+      "compact": [
+        "1 Song 3 Mina 3:00 [like] [add]",
+      ],
+      "mine": [
+        "Title Time",
+        "Song 3 Mina 3:00 [like] [rm,my]",
+        "demo_v7 Unknown artist 0:05 [rm,my]",
+      ],
+      "mixed": [
+        "# Title Album Time",
+        "1 Song 1 Mina City pop · Pop 3:00 [cc] [like] [add]",
+        "2 Song 2 Somebody First 1:01 [like] [add]",
+        "3 PC demo_v7 Unknown artist 0:05 [add]",
+        "4 Only there Room Pop 0:05",
+      ],
+    }
+  `);
   expect(
     await page.evaluate((list) => list.map((m) => catalog.cards.mvTag(m as number).text.replace(/<.*?>/g, '')), moves),
   ).toEqual(['▲14', '▼3', 'NEW', 'RE', '–', '']);
@@ -152,7 +171,7 @@ test('a long description is cut to two lines and can be opened', async () => {
   await stage.go({ name: 'album', id: 1 });
   const wide = (await stage.texts('.desc-t'))[0]!;
   expect([await lines(), wide.at(-1), await stage.texts('.desc-more')]).toEqual([2, '…', ['more']]);
-  await page.setViewportSize({ width: 1000, height: 680 });
+  await page.setViewportSize({ width: 800, height: 600 });
   expect([await lines(), (await stage.texts('.desc-t'))[0]!.length < wide.length]).toEqual([2, true]);
   await page.getByRole('button', { name: 'more' }).click();
   expect([await stage.texts('.desc-t, .desc-more')]).toEqual([[long.trim(), 'less']]);
@@ -219,8 +238,12 @@ test('records that lack nearly everything, and ids that lead nowhere', async () 
   const bare = (id: number) => ({ id }) as never;
   const stage = await openCatalog({
     ...{ v: 1, at: '', hash: '', tracks: [bare(1), { id: 2, s: 50 } as never, { id: 3, s: 1 } as never] },
-    ...{ sites: [bare(1)], albums: [{ id: 1, tr: [3, 404] } as never, { id: 2, s: 404, tr: [] } as never] },
-    ...{ playlists: [bare(1), { id: 2, o: 404, tr: [404] } as never], members: [bare(1)], artists_top: [404, 1] },
+    ...{ sites: [bare(1)], albums: [{ id: 1, tr: [3, 404] } as never, { id: 2, s: 404 } as never] },
+    ...{
+      playlists: [bare(1), { id: 2, o: 404, tr: [404] } as never],
+      members: [bare(1)],
+      artists_top: [404, 1],
+    },
   } as never);
   const { page } = stage;
   for (const name of ['album', 'playlist', 'owner', 'track', 'artist', 'artistAlbums', 'artistLinks']) {

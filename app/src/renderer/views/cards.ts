@@ -100,7 +100,9 @@ export function cardAlbum(a: Album, sub?: string): Markup {
 export function cardPlaylist(p: Playlist): Markup {
   const art = mosaic(p);
   const cover = art.text ? html`<div class="cover">${art}` : coverHtml('');
-  return card('playlist', p.id, p.t, `${t('kind.playlist')} · ${t('songs', { n: p.tr?.length ?? 0 })}`, cover);
+  // Where the line is too short for both, the count stays whole.
+  const sub = html`<span class="cut">${t('kind.playlist')}</span><span> · ${t('songs', { n: p.tr?.length ?? 0 })}</span>`;
+  return card('playlist', p.id, p.t, sub, cover);
 }
 
 export function cardArtist(s: Site, sub?: string): Markup {
@@ -113,7 +115,7 @@ export function cardTrack(x: Song): Markup {
 }
 
 /** `cover` is an open box; the play button goes into it. */
-function card(kind: string, id: TrackId, title: string, sub: string, cover: Markup): Markup {
+function card(kind: string, id: TrackId, title: string, sub: string | Markup, cover: Markup): Markup {
   return html`<div class="card" data-open="${kind}" data-id="${id}">${cover}${fab(kind, id, title)}</div><b class="cut" data-open="${kind}" data-id="${id}" role="link" tabindex="0" ${direction(title)}>${title}</b><span class="sub cut">${sub}</span></div>`;
 }
 
@@ -156,7 +158,7 @@ function headRow({ order, number, moods, mood, noArt, noAlbum }: Table): Markup 
     t('col.title'),
   )}${
     moods &&
-    html`<span class="mood" role="columnheader"><button class="mood-pick${mood!.cur && ' on'}" data-cxmood aria-haspopup="true">${mood!.label}${icon('i-chev')}</button></span>`
+    html`<span class="mood" role="columnheader"><button class="mood-pick${mood!.cur && ' on'}" data-cxmood aria-haspopup="true"><span class="cut">${mood!.label}</span>${icon('i-chev')}</button></span>`
   }${!noAlbum && head('alb', t('col.album'))}${head('btns', '')}${head('t', t('col.time'))}</div>`;
 }
 

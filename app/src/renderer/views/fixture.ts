@@ -40,8 +40,11 @@ export type CatalogStage = OpenPage & {
   texts(selector: string): Promise<string[]>;
 };
 
+/** A small window: what is drawn in software costs by the pixel. */
+const SIZE: [number, number] = [1000, 680];
+
 export async function openCatalog(snapshot: Snapshot, options: PageOptions = {}): Promise<CatalogStage> {
-  const stage = await openPage({ snapshot, entry: new URL('./testpage.ts', import.meta.url), ...options });
+  const stage = await openPage({ snapshot, entry: new URL('./testpage.ts', import.meta.url), size: SIZE, ...options });
   return {
     ...stage,
     go: (record) => stage.page.evaluate((view) => catalog.go(view), record),

@@ -185,7 +185,7 @@ export function vTrack({ id }: WithId): Markup {
     title: song.t,
     cover: img(song.il || song.i),
     acts: mainActs('track', id),
-    meta: html`${artist || html`<b>${makerOf(song)}</b>`}<span>· ${facts}</span>`,
+    meta: html`${artist || html`<b class="cut">${makerOf(song)}</b>`}<span>· ${facts}</span>`,
   })}<section class="words"><h2>${t('track.lyrics')}</h2><div id="ly-${id}" class="words-text">${
     song.ly ? html`<div class="spin"></div>` : t('track.no_lyrics')
   }</div>${prmSlot(song)}</section>`;

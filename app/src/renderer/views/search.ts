@@ -1,84 +1,21 @@
 // The search box at the top of the window and the screen with its results. It looks through the catalog on this computer
 // while the listener types.
 import { html, type Markup } from '../../../common/html.ts';
-import type { Album, Playlist, Site } from '../../../common/snapshot.ts';
+import type { Album, Site } from '../../../common/snapshot.ts';
 import { img, makerOf } from '../frame/catalog.ts';
 import { section, shelf } from '../frame/fragments.ts';
 import { layOut } from '../frame/layout.ts';
 import { current, go } from '../frame/nav.ts';
 import { afterRender, beforeMove, onEvent, paint, type ViewRecord, view } from '../frame/registry.ts';
-import { S, type Song } from '../frame/state.ts';
+import type { Song } from '../frame/state.ts';
 import { t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
-import { pop } from '../intro/index.ts';
 import { albArt, cardAlbum, cardArtist, cardPlaylist, coverHtml, direction, fab, trackRows } from './cards.ts';
+import { type Found, find } from './find.ts';
 import { vHome } from './home.ts';
 
 const TYPING_PAUSE = 120;
-const SONGS = 50;
-const CARDS = 12;
 const TOP_SONGS = 5;
-
-type Text<T> = { item: T; text: string };
-
-/** The texts of the catalog in which words are looked for. Songs stand in the order in which results show them. */
-type Shelves = {
-  songs: [id: number, text: string][];
-  albums: Text<Album>[];
-  sites: Text<Site>[];
-  playlists: Text<Playlist>[];
-};
-
-let prepared: { of: typeof S.snap; shelves: Shelves } | undefined;
-
-function shelves(): Shelves {
-  if (prepared && prepared.of === S.snap) return prepared.shelves;
-  const { albums = [], sites = [], playlists = [] } = S.snap ?? {};
-  const text = <T>(list: readonly T[], textOf: (item: T) => string): Text<T>[] =>
-    list.map((item) => ({ item, text: textOf(item).toLowerCase() }));
-  const result = {
-    songs: mostPopularFirst(S.search),
-    albums: text(albums, (album) => `${album.t ?? ''} ${S.site.get(album.s)?.n ?? ''}`),
-    sites: text(sites, (site) => `${site.n ?? ''} ${site.a ?? ''}`),
-    playlists: text(playlists, (playlist) => playlist.t ?? ''),
-  };
-  prepared = { of: S.snap, shelves: result };
-  return result;
-}
-
-function mostPopularFirst(rows: Shelves['songs']): Shelves['songs'] {
-  const popularity = new Map(rows.map(([id]) => [id, pop(S.tr.get(id) ?? {})]));
-  return [...rows].sort((a, b) => popularity.get(b[0])! - popularity.get(a[0])!);
-}
-
-/** Everything that contains all words of the query, in any order and also inside other words. */
-type Found = ReturnType<typeof find>;
-
-export function find(query: string) {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-  const { songs, albums, sites, playlists } = shelves();
-  const matches = (text: string) => words.every((word) => text.includes(word));
-  const cards = <T>(list: readonly Text<T>[]) =>
-    first(list, CARDS, ({ text }) => matches(text)).map(({ item }) => item);
-  return {
-    songs: first(songs, SONGS, ([, text]) => matches(text)).flatMap(([id]) => S.tr.get(id) ?? []),
-    artists: cards(sites),
-    albums: cards(albums),
-    playlists: cards(playlists),
-    matches,
-  };
-}
-
-/** The first `count` that pass. The rest is not looked at, which makes common words as quick as rare ones. */
-function first<T>(list: readonly T[], count: number, passes: (item: T) => boolean): T[] {
-  const found: T[] = [];
-  for (const item of list) {
-    if (!passes(item)) continue;
-    found.push(item);
-    if (found.length === count) break;
-  }
-  return found;
-}
 
 type SearchRecord = ViewRecord & {
   q?: string;
@@ -141,7 +78,7 @@ function cancelRest(): void {
 /** An artist of that name, else the most popular song, else an album. */
 function best({ artists, songs, albums, matches }: Found): Markup | undefined {
   const [artist] = artists;
-  if (artist && matches((artist.n ?? '').toLowerCase())) return bestArtist(artist);
+  if (artist && matches(artist.n ?? '')) return bestArtist(artist);
   if (songs[0]) return bestOf('track', t('kind.song'), songs[0]);
   return albums[0] && bestOf('album', t('kind.album'), albums[0]);
 }
@@ -179,6 +116,3 @@ beforeMove(() => {
   clearTimeout(typing);
   cancelRest();
 });
-
-// The first letter needn't wait for the texts to be put in order.
-onEvent('focus', '#q', () => void shelves());

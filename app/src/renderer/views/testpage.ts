@@ -5,10 +5,9 @@ import { html } from '../../../common/html.ts';
 import { go } from '../frame/nav.ts';
 import { view } from '../frame/registry.ts';
 import { S, type TrackId } from '../frame/state.ts';
-import { albumLang, newRows } from './browse.ts';
 import * as cards from './cards.ts';
 
-const catalog = { S, go, cards, albumLang, newRows };
+const catalog = { S, go, cards };
 export type CatalogPage = typeof catalog;
 Object.assign(globalThis, { catalog });
 

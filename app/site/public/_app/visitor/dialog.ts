@@ -35,7 +35,7 @@ function makeModal(): HTMLElement {
   made.ariaModal = 'true';
   made.setAttribute('aria-labelledby', 'tvr-modal-title');
   made.innerHTML =
-    html`<div class="tvr-modal-box"><button type="button" class="tvr-modal-close">×</button><h2 class="tvr-modal-title" id="tvr-modal-title"></h2><div class="tvr-modal-body"></div></div>`.text;
+    html`<div class="tvr-modal-box"><button type="button" class="tvr-modal-close tvr-tool">×</button><h2 class="tvr-modal-title tvr-section-title" id="tvr-modal-title"></h2><div class="tvr-modal-body"></div></div>`.text;
   made.addEventListener('click', ({ target }) => {
     if (target === made || (target as Element).closest('.tvr-modal-close')) closeModal();
   });

@@ -32,10 +32,8 @@ export function replaceAddress(address: string): void {
 }
 
 export function setUpNavigation(): void {
-  if (hasPaths()) {
-    upgradeHash();
-    document.addEventListener('click', followLink);
-  }
+  if (hasPaths()) upgradeHash();
+  document.addEventListener('click', followLink);
   for (const change of ['popstate', 'hashchange']) {
     addEventListener(change, () => {
       // A changed hash is told twice.
@@ -60,6 +58,14 @@ function followLink(event: MouseEvent): void {
   if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
   const anchor = (event.target as Element).closest<HTMLAnchorElement>('a[href]');
   if (!anchor || (anchor.target && anchor.target !== '_self') || anchor.hasAttribute('download')) return;
+  if (!hasPaths()) {
+    // In a page written from a text, the browser takes a hash address for one of the page around it.
+    const address = anchor.getAttribute('href')!;
+    if (!address.startsWith('#')) return;
+    event.preventDefault();
+    go(address);
+    return;
+  }
   const url = new URL(anchor.href, location.href);
   if (url.origin !== location.origin || readPath(url.pathname, '').view === 'nf') return;
   event.preventDefault();

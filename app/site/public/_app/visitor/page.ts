@@ -1,7 +1,6 @@
 // What every part of the visitor page shares: the site's data with what follows from it, the page's anchors, and the
 // places where a part joins in on drawing and on clicks. Addresses are in `address.ts`, moving about in `navigation.ts`,
-// the lists of songs in `lists.ts`, likes in `likes.ts`,
-// what the browser remembers in `store.ts`.
+// the lists of songs in `lists.ts`, likes in `likes.ts`, what the browser remembers in `store.ts`.
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from '../../../src/pagedata-types.ts';
 import type { Address } from './address.ts';
@@ -49,7 +48,7 @@ export function openPage(data: PageData): void {
     narrow: matchMedia(NARROW),
     still: matchMedia(STILL),
     origin: relayedOrigin(document.documentElement.getAttribute('data-tvr-o') ?? ''),
-  });
+  } satisfies Page);
   TVR.data = data;
   TVR.genreName = genreName;
 }

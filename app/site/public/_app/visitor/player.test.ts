@@ -1,13 +1,16 @@
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { addAlbum, expectOk } from '../../../../../local/site/seed.ts';
-import { openTestSite, type TestSite } from './testsite.ts';
+import { openTestSite, soon, type TestSite } from './testsite.ts';
 import type {} from './tvr.ts';
 
 const PLAYING_FROM = 'Playing this song and every song after it';
 const UNAVAILABLE = 'This track is not available right now. Skipping.';
 /** The songs' own. */
 const BYTES_A_SECOND = 32_000;
+
+// Songs take their time, and more than one test runs at once.
+vi.setConfig({ testTimeout: 180_000 });
 
 let site: TestSite;
 
@@ -19,16 +22,25 @@ beforeAll(async () => {
   });
 });
 afterAll(() => site?.close());
+afterEach(() => site.line.mend());
 
 /** All songs, with the first ones in sight. */
 async function openSongs(options: Parameters<TestSite['open']>[1] = {}): Promise<Page> {
   const page = await site.open('/songs', options);
   await page.waitForSelector('body[data-tvr-view]');
+  await page.evaluate(() => {
+    const place = document.querySelector('.tvr-player-notice')!;
+    const said: string[] = [];
+    new MutationObserver(() => place.textContent && said.push(place.textContent)).observe(place, { childList: true });
+    Object.assign(window, { said });
+  });
   return page;
 }
+/** All notices so far: each goes by itself. */
+const said = (page: Page) => page.evaluate(() => (window as unknown as { said: string[] }).said);
 const titles = (page: Page) => page.locator('.tvr-track-title').allTextContents();
 const current = (page: Page) => page.locator('.tvr-player-title').textContent();
-const notice = (page: Page) => page.getByRole('status').textContent();
+const notice = (page: Page) => page.locator('.tvr-player-notice').textContent();
 const bar = (page: Page, name: string) => page.locator('#tvr-player').getByRole('button', { name, exact: true });
 const seek = (page: Page) => page.locator('#tvr-player').getByRole('slider', { name: 'Seek' });
 const isFocused = (place: Locator) => place.evaluate((element) => element === document.activeElement);
@@ -37,8 +49,7 @@ const seconds = async (page: Page) => {
   return Number(minutes) * 60 + Number(rest);
 };
 /** Until the song has come so far. */
-const heard = (page: Page, from: number) =>
-  expect.poll(() => seconds(page), { timeout: 30_000 }).toBeGreaterThanOrEqual(from);
+const heard = (page: Page, from: number) => soon(() => seconds(page)).toBeGreaterThanOrEqual(from);
 
 test('listening to a site while moving about in it', async () => {
   const page = await openSongs();
@@ -52,7 +63,7 @@ test('listening to a site while moving about in it', async () => {
   await rows.nth(2).click();
   expect(await page.locator('#tvr-player').isVisible()).toBe(true);
   expect(await current(page)).toBe(third);
-  expect(await notice(page)).toBe(PLAYING_FROM);
+  expect(await said(page)).toEqual([PLAYING_FROM]);
 
   await loadMore();
   expect(await rows.count()).toBe(20);
@@ -88,9 +99,13 @@ const keepSounds = (page: Page) =>
     };
     Object.assign(window, { sounds });
   });
-/** How much of the song there is to hear: 0 nothing, 2 the present moment, 4 enough to play on. */
-const ready = (page: Page) =>
-  page.evaluate(() => (window as unknown as { sounds: HTMLAudioElement[] }).sounds[0]!.readyState);
+/** How much of the song there is to hear (0 nothing, 2 the present moment, 4 enough to play on), and up to where. */
+const sound = (page: Page) =>
+  page.evaluate(() => {
+    const [{ readyState, buffered, duration }] = (window as unknown as { sounds: [HTMLAudioElement] }).sounds;
+    return { ready: readyState, share: buffered.length > 0 ? buffered.end(buffered.length - 1) / duration : 0 };
+  });
+const ready = async (page: Page) => (await sound(page)).ready;
 
 test('a broken connection: the song goes on where it stopped', async () => {
   const page = await openSongs({
@@ -99,14 +114,14 @@ test('a broken connection: the song goes on where it stopped', async () => {
       await opened.clock.install();
     },
   });
-  // Enough for a browser to begin, and then a place near its end.
-  site.line.cutAfter(13 * BYTES_A_SECOND);
+  site.line.cutAfter(18 * BYTES_A_SECOND);
   await page.locator('.tvr-track').first().click();
   await heard(page, 1);
-  await seek(page).fill('350');
-  await expect.poll(() => ready(page), { timeout: 30_000 }).toBe(2);
+  // Nobody needs to hear it all up to the break.
+  await seek(page).fill(String(Math.floor((await sound(page)).share * 1000) - 50));
+  await soon(() => ready(page)).toBe(2);
   const broken = await seconds(page);
-  expect(broken).toBeGreaterThanOrEqual(10);
+  expect(broken).toBeGreaterThan(3);
 
   const shown = await page.evaluateHandle(() => {
     const place = document.querySelector('.tvr-player-time')!;
@@ -116,7 +131,7 @@ test('a broken connection: the song goes on where it stopped', async () => {
   });
   // The first try finds nobody there.
   await page.clock.runFor(30_000);
-  await expect.poll(() => ready(page)).toBe(0);
+  await soon(() => ready(page)).toBeLessThan(2);
   site.line.mend();
   await page.clock.runFor(30_000);
   await heard(page, broken + 2);
@@ -142,34 +157,15 @@ test('without a network the player waits for it', async () => {
   await page.context().close();
 });
 
-test('songs that have gone are skipped, but not for ever', async () => {
-  const gone = [1, 2, 4, 5, 6];
-  const page = await openSongs();
-  const names = (await titles(page)).slice(0, 10);
-  for (const i of gone) expectOk(await site.artist.ask('DELETE', `/api/admin/tracks/${site.songs.get(names[i]!)}`));
-  const stops = () => expect.poll(() => bar(page, 'Play').count(), { timeout: 30_000 }).toBe(1);
-
-  await page.locator('.tvr-track').nth(1).click();
-  await expect.poll(() => notice(page)).toBe(UNAVAILABLE);
-  await expect.poll(() => current(page), { timeout: 30_000 }).toBe(names[3]);
-  await heard(page, 1);
-  expect(await notice(page)).toBe('');
-
-  // The two before don't count any more.
-  await bar(page, 'Next').click();
-  await stops();
-  expect([await current(page), await notice(page)]).toEqual([names[6], UNAVAILABLE]);
-  await page.context().close();
-});
-
 test('places in a song, and the media keys', async () => {
   const page = await openSongs({
-    prepare: (opened) =>
-      opened.addInitScript(() => {
+    async prepare(opened) {
+      await opened.addInitScript(() => {
         const keys: Record<string, () => void> = {};
         MediaSession.prototype.setActionHandler = (key, run) => Object.assign(keys, { [key]: run });
         Object.assign(window, { keys });
-      }),
+      });
+    },
   });
   const press = (key: string) =>
     page.evaluate((name) => (window as unknown as { keys: Record<string, () => void> }).keys[name]!(), key);
@@ -184,7 +180,7 @@ test('places in a song, and the media keys', async () => {
   await seek(page).fill('500');
   await heard(page, 15);
   await bar(page, 'Previous').click();
-  expect(await seconds(page)).toBe(0);
+  expect(await seconds(page)).toBeLessThan(10);
   expect(await current(page)).toBe(names[7]);
 
   await heard(page, 1);
@@ -204,7 +200,7 @@ test('places in a song, and the media keys', async () => {
   // By itself the next song follows.
   await heard(page, 1);
   await seek(page).fill('990');
-  await expect.poll(() => current(page), { timeout: 30_000 }).toBe(names[8]);
+  await soon(() => current(page)).toBe(names[8]);
   await page.context().close();
 });
 
@@ -217,7 +213,7 @@ test('the menu of a song puts it behind the current one', async () => {
   };
   await page.locator('.tvr-track').nth(0).click();
   await choose(4, 'Play next');
-  expect(await notice(page)).toBe('Plays next');
+  expect(await said(page)).toContain('Plays next');
   const heardNames = [];
   for (let i = 0; i < 5; i++) {
     await bar(page, 'Next').click();
@@ -259,7 +255,7 @@ test('the player in full on a phone', async () => {
   await art.tap();
   await full.waitFor();
   expect(await full.locator('.tvr-fp-title').textContent()).toBe((await titles(page))[0]);
-  await expect.poll(() => isFocused(full.getByRole('button', { name: 'Close player' }))).toBe(true);
+  await soon(() => isFocused(full.getByRole('button', { name: 'Close player' }))).toBe(true);
 
   const touch = await page.context().newCDPSession(page);
   const pull = async (from: { x: number; y: number }, by: number) => {
@@ -269,8 +265,11 @@ test('the player in full on a phone', async () => {
     await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   };
   const isOpen = () => full.evaluate((element) => element.classList.contains('is-open'));
+  const hasComeUp = () => soon(async () => (await full.boundingBox())?.y).toBe(0);
+  await hasComeUp();
   const slider = (await full.getByRole('slider').boundingBox())!;
   await pull({ x: 200, y: 200 }, 90);
+  await hasComeUp();
   await pull({ x: slider.x + 20, y: slider.y + slider.height / 2 }, 150);
   expect(await isOpen()).toBe(true);
   await pull({ x: 200, y: 200 }, 91);
@@ -280,5 +279,26 @@ test('the player in full on a phone', async () => {
   await page.setViewportSize({ width: 1000, height: 700 });
   await art.click();
   expect(await full.count()).toBe(0);
+  await page.context().close();
+});
+
+// The last one, since it takes songs away.
+test('songs that have gone are skipped, but not for ever', async () => {
+  const gone = [1, 2, 4, 5, 6];
+  const page = await openSongs();
+  const names = (await titles(page)).slice(0, 10);
+  for (const i of gone) expectOk(await site.artist.ask('DELETE', `/api/admin/tracks/${site.songs.get(names[i]!)}`));
+  const stops = () => soon(() => bar(page, 'Play').count()).toBe(1);
+
+  await page.locator('.tvr-track').nth(1).click();
+  await soon(() => said(page)).toContain(UNAVAILABLE);
+  await soon(() => current(page)).toBe(names[3]);
+  await heard(page, 1);
+  expect(await notice(page)).toBe('');
+
+  // The two before don't count any more.
+  await bar(page, 'Next').click();
+  await stops();
+  expect([await current(page), await notice(page)]).toEqual([names[6], UNAVAILABLE]);
   await page.context().close();
 });

@@ -2,8 +2,6 @@
 import { current } from './address.ts';
 import { page, runLeaveSteps, runRenderSteps, runRowSteps, type View, views } from './page.ts';
 
-/** Whether the page still shows what the server drew. */
-let isFirst = true;
 let drawn = '';
 
 /** The address, as the browser writes it, that the page shows now. */
@@ -26,9 +24,7 @@ export function render(keep = false): void {
   runRenderSteps(at);
   runRowSteps();
   view.drawn?.();
-  // Whoever has begun to read the server's drawing goes on at the same place.
-  if (!keep && !isFirst) scrollTo(0, at.view ? heroEnd() : 0);
-  isFirst = false;
+  if (!keep) scrollTo(0, at.view ? heroEnd() : 0);
 }
 
 function titleOf({ title, subtitle }: View): string {

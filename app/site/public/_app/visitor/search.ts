@@ -80,13 +80,17 @@ function searchView(query: string): Markup {
   const { titles, others, lyrics, albums } = finder().find(query);
   const songs = [...titles, ...others];
   const nothing = songs.length + lyrics.length + albums.length === 0;
-  const none = nothing && emptyState(t(waits ? 'search.lyrics_loading' : 'search.none'), 'search');
+  const none = nothing && (waits ? emptyState(t('search.lyrics_loading'), 'search') : noneFound());
   const group = (title: string, name: string, list: Markup) => section({ title: t(title), name, level: 2 }, list);
-  return html`${section({ title: t('search.title_q', { q: query }), name: 'tvr-view-search' }, [head, none])}${
+  return html`<div class="tvr-found">${section({ title: t('search.title_q', { q: query }), name: 'tvr-view-search' }, [head, none])}${
     albums.length > 0 && group('nav.albums', 'tvr-view-search-albums', albumCards(albums))
   }${
     songs.length > 0 && group('search.songs', 'tvr-view-search-songs', songList(songs, songs.length <= ALL_SHOWN))
-  }${lyrics.length > 0 && group('search.in_lyrics', 'tvr-view-search-lyrics', songList(lyrics, true))}`;
+  }${lyrics.length > 0 && group('search.in_lyrics', 'tvr-view-search-lyrics', songList(lyrics, true))}</div>`;
+}
+
+function noneFound(): Markup {
+  return emptyState(t('search.none'), 'search');
 }
 
 function finder(): Finder {
@@ -131,8 +135,13 @@ async function loadLyrics(query: string): Promise<void> {
   });
   await loading.catch(() => {});
   if (!isShown(query)) return;
-  if (finder().hasLyrics) redraw();
-  else tell('search.lyrics_fail');
+  if (finder().hasLyrics) {
+    redraw();
+    return;
+  }
+  tell('search.lyrics_fail');
+  const waiting = page.content?.querySelector('.tvr-view-search .tvr-empty');
+  if (waiting) waiting.outerHTML = noneFound().text;
 }
 
 async function fetchLyrics(): Promise<void> {

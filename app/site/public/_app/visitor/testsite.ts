@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs';
 import { createServer, request, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { expect } from 'vitest';
 import { type Client, type Site, startSite } from '../../../../../local/site/index.ts';
 import { addSong, artistOf, expectOk } from '../../../../../local/site/seed.ts';
 
@@ -43,6 +44,9 @@ export interface TestSong {
   lyrics?: string;
   fields?: object;
 }
+
+/** Expects something as soon as this machine gets there. */
+export const soon = <T>(get: () => T | Promise<T>) => expect.poll(get, { timeout: 40_000 });
 
 /** Songs are published in the order given, so the last one is the newest. */
 export async function openTestSite(

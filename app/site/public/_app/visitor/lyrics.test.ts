@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { srtText } from './lyrics.ts';
+import { openTestSite, soon, type TestSite } from './testsite.ts';
+
+const HELLO =
+  '1\n00:00:01,000 --> 00:00:02,000\nHello <i>world</i>\n\n2\n00:00:02,000 --> 00:00:04,000\n{\\an8}Again\n';
+
+test.each([
+  ['two numbered subtitles with marks', HELLO, 'Hello world\nAgain'],
+  ['a Windows file with a byte-order mark', `\uFEFF${HELLO.replaceAll('\n', '\r\n')}`, 'Hello world\nAgain'],
+  ['a line sung twice', `${HELLO}\n3\n00:00:05,000 --> 00:00:06,000\nAgain`, 'Hello world\nAgain\nAgain'],
+  [
+    'figures within the words, and braces that are no marks',
+    '1\n00:00:01,000 --> 00:00:02,000\n99 boats\n{la}',
+    '99 boats\n{la}',
+  ],
+  ['times alone', '1\n00:00:01,000 --> 00:00:02,000\n<b></b>\n', ''],
+])('lyrics without their times: %s', (_, srt, text) => {
+  expect(srtText(srt)).toBe(text);
+});
+
+let site: TestSite;
+beforeAll(async () => {
+  const empty = '1\n00:00:01,000 --> 00:00:02,000\n<b></b>\n';
+  site = await openTestSite([
+    { title: 'One', seconds: 1, lyrics: HELLO },
+    { title: 'Two & <b>more</b>', seconds: 1, lyrics: HELLO.replace('Hello', 'Goodbye & "more"') },
+    { title: 'Empty', seconds: 1, lyrics: empty },
+  ]);
+});
+afterAll(() => site?.close());
+
+test('the window with a song’s lyrics', async () => {
+  const page = await site.open('/songs');
+  const button = (title: string) => page.getByRole('button', { name: `Lyrics of ${title}`, exact: true });
+  const dialog = page.getByRole('dialog');
+  const text = dialog.locator('.tvr-lyrics-text');
+  const fetched = () => site.line.asked.filter((one) => one.startsWith('GET /l/')).length;
+  const open = (title: string) => button(title).dispatchEvent('click');
+
+  await button('One').click();
+  await soon(() => text.textContent()).toBe('Hello world\nAgain');
+  expect(await dialog.getByRole('heading').textContent()).toBe('Lyrics · One');
+  await page.keyboard.press('Escape');
+  expect(await dialog.count()).toBe(0);
+  expect(await button('One').evaluate((element) => element === document.activeElement)).toBe(true);
+  await button('One').click();
+  expect(await text.textContent()).toBe('Hello world\nAgain');
+  expect(fetched()).toBe(1);
+  await page.mouse.click(5, 5);
+  expect(await dialog.count()).toBe(0);
+
+  await open('Empty');
+  await soon(() => text.textContent()).toBe('The lyrics file has no text.');
+
+  // What can't be fetched is asked for again the next time.
+  await page.context().setOffline(true);
+  await open('Two & <b>more</b>');
+  await soon(() => text.textContent()).toBe('Could not load the lyrics. Try again later.');
+  await page.context().setOffline(false);
+
+  // The answer for a song that isn't shown any more changes nothing.
+  let answer = () => {};
+  await page.route('**/l/**', async (route) => {
+    await new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    await route.continue();
+  });
+  const answered = page.waitForResponse('**/l/**');
+  await open('Two & <b>more</b>');
+  expect(await text.textContent()).toBe('Loading lyrics…');
+  await open('One');
+  answer();
+  await (await answered).finished();
+  expect(await text.textContent()).toBe('Hello world\nAgain');
+  await open('Two & <b>more</b>');
+  await soon(() => text.textContent()).toBe('Goodbye & "more" world\nAgain');
+  expect(await dialog.getByRole('heading').textContent()).toBe('Lyrics · Two & <b>more</b>');
+  await page.context().close();
+});
