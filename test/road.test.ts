@@ -1,11 +1,11 @@
 // A song's whole way: from the artist's upload to a listener's play, and back to the service as a number.
-import { spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Cloudflare, startCloudflare } from '../local/cloudflare/index.ts';
+import { tone } from '../local/mp3.ts';
 import { type Service, startService } from '../local/service/index.ts';
 import { type Client, type Site, startSite } from '../local/site/index.ts';
 import { addSong, expectOk } from '../local/site/seed.ts';
@@ -20,6 +20,7 @@ const SECONDS = 240;
 /** Songs run this much faster here; beyond it a listener would seem to jump. */
 const SPEED = 4;
 
+const sound = tone(SECONDS, (time) => 0.2 * Math.sin(2 * Math.PI * 220 * time));
 const dataDir = mkdtempSync(join(tmpdir(), 'road-'));
 let service: Service;
 let cloudflare: Cloudflare;
@@ -51,7 +52,7 @@ test('a new song is published, heard in the player and on the site, and counted 
   await player.page.waitFor('#center .empty');
 
   const pings = service.calls('POST /api/v1/ping').length;
-  const id = await addSong(artist, { title: TITLE, duration: SECONDS, genres: ['folk'] }, tone());
+  const id = await addSong(artist, { title: TITLE, duration: SECONDS, genres: ['folk'] }, sound);
   await service.until('POST /api/v1/ping', pings + 1);
   await service.gathered();
   const track = service.snapshot().tracks.find(({ t }) => t === TITLE)!;
@@ -108,17 +109,4 @@ async function listenOnSite(id: string): Promise<void> {
   await asked;
   await page.waitForFunction(() => /0:0[2-9]/.test(document.getElementById('tvr-player')?.textContent ?? ''));
   expect(await page.textContent('#tvr-player')).toContain(TITLE);
-}
-
-/** A soft tone, as an MP3 file. */
-function tone(): Uint8Array<ArrayBuffer> {
-  const rate = 16_000;
-  const samples = Int16Array.from(
-    { length: SECONDS * rate },
-    (_, i) => 6000 * Math.sin((2 * Math.PI * 220 * i) / rate),
-  );
-  const lame = ['--quiet', '-r', '-s', '16', '-m', 'm', '-b', '32', '-', '-'];
-  const { stdout, stderr } = spawnSync('lame', lame, { input: Buffer.from(samples.buffer), maxBuffer: 2 ** 24 });
-  if (stdout.length === 0) throw new Error(String(stderr));
-  return new Uint8Array(stdout);
 }

@@ -1,22 +1,12 @@
 // The demo catalog and the songs behind it. Its songs are the recordings of a given folder, which its
 // `pieces.json` lists; without one, soft tones that LAME encodes once.
-import { execFile } from 'node:child_process';
-import {
-  createReadStream,
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { createReadStream, existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { promisify } from 'node:util';
 import type { Snapshot } from '../../app/common/snapshot.ts';
 import { generateSnapshot, type Recording } from '../demo/catalog.ts';
+import { tone } from '../mp3.ts';
 import type { Call, Reply } from './loopback.ts';
 
 const TYPES: Record<string, string> = { webp: 'image/webp', png: 'image/png', jpg: 'image/jpeg', mp3: 'audio/mpeg' };
@@ -65,8 +55,8 @@ export function serveWords(piece: string, folder: string | undefined): Reply {
 }
 
 /** The recording, or a tone that depends on the song. */
-export async function serveAudio(call: Call, piece: string, key: string, folder: string | undefined): Promise<Reply> {
-  if (piece === 'tone') return serveFile(call, await tone(Buffer.from(key).at(-1)! % CHORDS.length));
+export function serveAudio(call: Call, piece: string, key: string, folder: string | undefined): Reply {
+  if (piece === 'tone') return serveFile(call, toneFile(Buffer.from(key).at(-1)! % CHORDS.length));
   const known = recordingsIn(folder).some((one) => one.id === piece);
   return known ? serveFile(call, join(folder!, `${piece}.mp3`)) : { status: 404 };
 }
@@ -98,58 +88,30 @@ export function serveFile(call: Call, file: string): Reply {
   return { status: 206, headers: { ...headers, ...part }, body: createReadStream(file, { start, end }) };
 }
 
-const tones = new Map<number, Promise<string>>();
-
-function tone(chord: number): Promise<string> {
-  const made = tones.get(chord) ?? makeTone(chord);
-  tones.set(chord, made);
-  made.catch(() => tones.delete(chord));
-  return made;
-}
-
-async function makeTone(chord: number): Promise<string> {
+/** The file of a tone, made when it is first asked for. */
+function toneFile(chord: number): string {
   const folder = join(tmpdir(), 'tavrin-tones');
   const file = join(folder, `tone-${chord}.mp3`);
   if (existsSync(file)) return file;
   mkdirSync(folder, { recursive: true });
-  const draft = join(folder, `${chord}-${process.pid}`);
-  writeFileSync(`${draft}.wav`, wave(CHORDS[chord]!));
-  await promisify(execFile)('lame', ['--quiet', '-m', 'm', '-b', '64', `${draft}.wav`, `${draft}.mp3`]);
-  renameSync(`${draft}.mp3`, file);
-  rmSync(`${draft}.wav`);
+  const draft = `${file}.${process.pid}`;
+  writeFileSync(draft, tone(TONE, melody(CHORDS[chord]!), { rate: RATE, kbps: 64 }));
+  renameSync(draft, file);
   return file;
 }
 
 /** Single notes of the chord, one after the other, each fading into the next. */
-function wave(chord: number[]): Buffer {
-  const samples = TONE * RATE;
-  const file = Buffer.alloc(44 + samples * 2);
-  file.write('RIFF');
-  file.writeUInt32LE(36 + samples * 2, 4);
-  file.write('WAVEfmt ', 8);
-  file.writeUInt32LE(16, 16);
-  file.writeUInt16LE(1, 20);
-  file.writeUInt16LE(1, 22);
-  file.writeUInt32LE(RATE, 24);
-  file.writeUInt32LE(RATE * 2, 28);
-  file.writeUInt16LE(2, 32);
-  file.writeUInt16LE(16, 34);
-  file.write('data', 36);
-  file.writeUInt32LE(samples * 2, 40);
-  const step = RATE / 2;
-  for (let i = 0; i < samples; i++) {
-    const beat = Math.floor(i / step);
+function melody(chord: number[]): (time: number) => number {
+  return (time) => {
+    const beat = Math.floor(time * 2);
     let sum = 0;
-    for (const back of [0, 1, 2, 3]) {
-      if (beat < back) continue;
+    for (let back = 0; back < 4 && back <= beat; back++) {
       const note = chord[(beat - back) % chord.length]!;
-      const age = (i - (beat - back) * step) / RATE;
+      const age = time - (beat - back) / 2;
       const swell = Math.min(1, age * 40) * Math.exp(-2.2 * age);
       const turn = 2 * Math.PI * 220 * 2 ** (note / 12) * age;
       sum += swell * (Math.sin(turn) + 0.3 * Math.sin(2 * turn));
     }
-    const edge = Math.min(1, i / RATE, (samples - i) / RATE);
-    file.writeInt16LE(Math.round(sum * edge * 9000), 44 + i * 2);
-  }
-  return file;
+    return 0.27 * sum * Math.min(1, time, TONE - time);
+  };
 }

@@ -1,8 +1,8 @@
-import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Cloudflare, startCloudflare } from '../../../local/cloudflare/index.ts';
+import { tone } from '../../../local/mp3.ts';
 import { type Service, startService } from '../../../local/service/index.ts';
 import { type Client, type Site, startSite } from '../../../local/site/index.ts';
 import { addAlbum, addSong, expectOk } from '../../../local/site/seed.ts';
@@ -32,20 +32,10 @@ afterAll(() => Promise.all([site?.stop(), service?.close(), cloudflare?.close()]
 const catalog = async () => (await site.client().get('/.well-known/tavrin/catalog.json')).json;
 
 /** A tone that rises once a second, so that no two places of the file are alike. */
-function mp3(): Uint8Array<ArrayBuffer> {
-  const rate = 16_000;
-  const samples = Int16Array.from({ length: SECONDS * rate }, (_, i) => {
-    const second = Math.floor(i / rate);
-    return 8000 * Math.sin((2 * Math.PI * (200 + 20 * second) * i) / rate);
-  });
-  const lame = ['--quiet', '-r', '-s', '16', '-m', 'm', '-b', '32', '-', '-'];
-  const { stdout, stderr } = spawnSync('lame', lame, { input: Buffer.from(samples.buffer), maxBuffer: 2 ** 24 });
-  if (stdout.length === 0) throw new Error(String(stderr));
-  return new Uint8Array(stdout);
-}
+const rising = () => tone(SECONDS, (time) => 0.25 * Math.sin(2 * Math.PI * (200 + 20 * Math.floor(time)) * time));
 
 test('an album of ten songs reaches the players, and its songs play from any place', async () => {
-  const audio = mp3();
+  const audio = rising();
   const ids: string[] = [];
   for (let i = 1; i <= 10; i++) {
     ids.push(await addSong(artist, { title: `Tide ${i}`, duration: SECONDS }, audio, '?defer=1'));

@@ -7,6 +7,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
+import { mp3 } from '../../mp3.ts';
 import { pieces, render } from './index.ts';
 
 const RATE = 44_100;
@@ -15,7 +16,7 @@ const here = process.argv[1]!;
 const [folder, id] = process.argv.slice(2);
 if (!folder) throw new Error('Which folder shall the music go to?');
 mkdirSync(folder, { recursive: true });
-if (id) await encode(id, join(folder, `${id}.mp3`));
+if (id) encode(id, join(folder, `${id}.mp3`));
 else await renderAll(folder);
 
 /** One line a finished piece on the standard output: how many are done, of how many. */
@@ -46,39 +47,8 @@ function inChild(into: string, piece: string): Promise<void> {
   });
 }
 
-async function encode(piece: string, file: string) {
+function encode(piece: string, file: string) {
   const { left, right } = render(piece, RATE);
-  const samples = new Int16Array(left.length * 2);
-  for (let i = 0; i < left.length; i++) {
-    samples[i * 2] = Math.round(left[i] * 32_767);
-    samples[i * 2 + 1] = Math.round(right[i] * 32_767);
-  }
-  const half = `${file}.part`;
-  const lame = spawn('lame', ['--quiet', '-b', '160', '-', half], { stdio: ['pipe', 'ignore', 'inherit'] });
-  const ended = new Promise<number | null>((resolve, reject) => {
-    lame.on('error', reject);
-    lame.on('exit', resolve);
-  });
-  lame.stdin.write(waveHeader(samples.byteLength));
-  lame.stdin.end(Buffer.from(samples.buffer));
-  if ((await ended) !== 0) throw new Error('lame failed');
-  renameSync(half, file);
-}
-
-/** What stands before the samples in a WAV file: two channels of 16 bits. */
-function waveHeader(bytes: number): Buffer {
-  const header = Buffer.alloc(44);
-  header.write('RIFF', 0);
-  header.writeUInt32LE(36 + bytes, 4);
-  header.write('WAVEfmt ', 8);
-  header.writeUInt32LE(16, 16);
-  header.writeUInt16LE(1, 20);
-  header.writeUInt16LE(2, 22);
-  header.writeUInt32LE(RATE, 24);
-  header.writeUInt32LE(RATE * 4, 28);
-  header.writeUInt16LE(4, 32);
-  header.writeUInt16LE(16, 34);
-  header.write('data', 36);
-  header.writeUInt32LE(bytes, 40);
-  return header;
+  writeFileSync(`${file}.part`, mp3([left, right], RATE, 160));
+  renameSync(`${file}.part`, file);
 }

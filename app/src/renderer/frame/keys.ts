@@ -27,12 +27,21 @@ function onKey(event: KeyboardEvent): void {
     closePop();
     closeTasteMenu();
   }
+  if (held.id === 'q' && event.key === 'ArrowDown') intoResults(event);
   if (held.matches(WRITES)) return;
   if (event.altKey && event.key === 'ArrowLeft') $('btn-back').click();
   else if (event.altKey && event.key === 'ArrowRight') $('btn-fwd').click();
   else if (event.key === ' ') space(held, event);
   else if (event.key === 'Enter') enter(held, event);
   else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') arrow(held, event);
+}
+
+/** From the search box to the first song that was found. */
+function intoResults(event: KeyboardEvent): void {
+  const row = $('center').querySelector<HTMLElement>('.trow[data-id]');
+  if (!row) return;
+  event.preventDefault();
+  row.focus();
 }
 
 /** Plays or pauses, unless the keyboard has just been led to a control: that one is meant then. */

@@ -54,6 +54,10 @@ export function render(): void {
   center.style.removeProperty('--tint');
   if (!S.snap) return;
 
+  // What has the focus in a view that is left has no successor in the next one.
+  const held = document.activeElement;
+  if (before?.name !== record.name && held instanceof HTMLElement && center.contains(held)) held.blur();
+
   drawn = record;
   const draw = registered.views.get(record.name) ?? registered.views.get('home');
   put(center, html`<div class="hero-bg"></div>${draw?.(record)}`);

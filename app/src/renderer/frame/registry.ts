@@ -111,6 +111,11 @@ export function onEvent<T extends HTMLElement = HTMLElement, K extends keyof Doc
 }
 const DONT_BUBBLE = new Set(['focus', 'blur', 'load', 'error', 'scroll', 'mouseenter', 'mouseleave', 'toggle']);
 
+/** Whether a click on the shared attribute has an effect. Buttons of features that are missing are not drawn. */
+export function isRouted(attribute: string): boolean {
+  return registered.routes.has(attribute);
+}
+
 /** Says how a surface is drawn. */
 export function painter(surface: Surface, draw: () => void): void {
   registered.painters.set(surface, draw);

@@ -5,7 +5,14 @@ import { expect, test, vi } from 'vitest';
 
 vi.hoisted(() => {
   const tables = {
-    en: { both: 'English', only: 'Only English', n: '{n} of {n}, {m}' },
+    en: {
+      both: 'English',
+      only: 'Only English',
+      n: '{n} of {n}, {m}',
+      songs: '{n} songs',
+      'songs.one': '{n} song',
+      'both.one': 'One',
+    },
     ja: { both: '日本語', empty: '' },
   };
   Object.assign(globalThis, { I18N: tables, tvr: { settingsSync: () => ({ lang: 'ja', country: 'k1' }) } });
@@ -20,6 +27,9 @@ test.each([
   ['constructor', undefined, 'constructor'],
   ['empty', undefined, ''],
   ['n', { n: '$&', x: 1 }, '$& of $&, {m}'],
+  ['songs', { n: 1 }, '1 song'],
+  ['songs', { n: '21' }, '21 songs'],
+  ['both', { n: 1 }, '日本語'],
 ])('text of %s', (key, params, text) => expect(t(key, params)).toBe(text));
 
 test('formats', () => {

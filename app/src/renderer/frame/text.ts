@@ -16,9 +16,14 @@ const english: TextTable = tables['en'] ?? {};
 const table: TextTable = tables[LANG] ?? english;
 const has = Object.prototype.hasOwnProperty;
 
-/** The text of a key with its `{name}` places filled in; English where the language has none, then the key itself. */
+/**
+ * The text of a key with its `{name}` places filled in; English where the language has none, then the key itself. Where
+ * one thing is called otherwise than many, the text of `key.one` stands for an `n` of 1.
+ */
 export function t(key: string, params?: Record<string, string | number>): string {
-  let text = has.call(table, key) ? table[key]! : has.call(english, key) ? english[key]! : key;
+  const from = has.call(table, key) ? table : english;
+  const one = String(params?.['n']) === '1' && has.call(from, `${key}.one`);
+  let text = one ? from[`${key}.one`]! : has.call(from, key) ? from[key]! : key;
   for (const [name, value] of Object.entries(params ?? {})) text = text.split(`{${name}}`).join(String(value));
   return text;
 }

@@ -7,14 +7,14 @@ import { say } from '../frame/labels.ts';
 import { paintHearts } from '../frame/member.ts';
 import { go } from '../frame/nav.ts';
 import { put } from '../frame/put.ts';
-import { action, paint, painter, routed } from '../frame/registry.ts';
+import { action, isRouted, paint, painter, routed } from '../frame/registry.ts';
 import { S, type Song, type TrackId, tvr } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
 import { $, fmt, num, t } from '../frame/text.ts';
 import { type IconName, icon } from '../icons.ts';
 import { PC_BADGE } from '../views/cards.ts';
 import { audio } from './audio.ts';
-import { isContext, rowId } from './playback.ts';
+import { isContext, lastHeard, rowId } from './playback.ts';
 
 const PROGRAM = 'Tavrin Player';
 
@@ -51,10 +51,13 @@ export function paintNow(): void {
   const liked = isCat(S.cur) && S.likes.has(S.cur);
   sign('np-like', liked ? 'i-heart-f' : 'i-heart');
   press('np-like', liked);
-  for (const id of ['np-like', 'np-add']) $(id).classList.toggle('none', !isCat(S.cur));
+  $('np-like').classList.toggle('none', !isCat(S.cur));
+  $('np-add').classList.toggle('none', !isCat(S.cur) || !isRouted('data-add'));
   // The add button works as it does on a row of songs.
   if (isCat(S.cur)) $('np-add').dataset['add'] = String(S.cur);
 
+  for (const id of ['b-prev', 'b-next']) $<HTMLButtonElement>(id).disabled = S.queue.length === 0;
+  $<HTMLButtonElement>('b-play').disabled = S.cur === null && lastHeard() === undefined;
   sign('b-play', playing() ? 'i-pause' : 'i-play');
   $('b-play').classList.toggle('is-paused', !playing());
   label('b-play', playing() ? say('pause') : t('play'));

@@ -3,11 +3,11 @@
 //
 //   const player = await openPlayer(['song', 'gone', 'song']);   // the second one can't be had
 //   await player.play(3);                                         // presses the third song of the table
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, vi } from 'vitest';
+import { tone } from '../../../../local/mp3.ts';
 import { type Service, startService } from '../../../../local/service/index.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
 import { type OpenPage, openPage, type PageOptions } from '../frame/harness.ts';
@@ -18,12 +18,13 @@ declare const player: Player;
 /** Music takes its time, on a busy machine even more. */
 vi.setConfig({ testTimeout: 180_000 });
 
-const RATE = 8000;
 const SECONDS = 40;
 
 const folder = mkdtempSync(join(tmpdir(), 'songs-'));
-writeFileSync(join(folder, 'tone.wav'), tone());
-execFileSync('lame', ['--quiet', '-m', 'm', '-b', '32', join(folder, 'tone.wav'), join(folder, 'song.mp3')]);
+/** A chord, so that more than one band of the spectrum has something to show. */
+const chord = (time: number) =>
+  [220, 554, 1320].reduce((sum, pitch) => sum + 0.2 * Math.sin(2 * Math.PI * pitch * time), 0);
+writeFileSync(join(folder, 'song.mp3'), tone(SECONDS, chord));
 const lyrics = { song: '[ar:Mina]\n[00:12.00]First\n[00:15.50]Second', plain: 'One\n\nTwo' };
 writeFileSync(
   join(folder, 'pieces.json'),
@@ -112,27 +113,4 @@ function catalogOf(home: string, names: string[]): Snapshot {
     labels: { en: { g: { citypop: 'City pop', pop: 'Pop' }, m: {}, main: ['pop'], p: {} } },
     charts: { global: [], genre: {} },
   };
-}
-
-/** A chord, so that more than one band of the spectrum has something to show. */
-function tone(): Buffer {
-  const samples = SECONDS * RATE;
-  const file = Buffer.alloc(44 + samples * 2);
-  file.write('RIFF');
-  file.writeUInt32LE(36 + samples * 2, 4);
-  file.write('WAVEfmt ', 8);
-  file.writeUInt32LE(16, 16);
-  file.writeUInt16LE(1, 20);
-  file.writeUInt16LE(1, 22);
-  file.writeUInt32LE(RATE, 24);
-  file.writeUInt32LE(RATE * 2, 28);
-  file.writeUInt16LE(2, 32);
-  file.writeUInt16LE(16, 34);
-  file.write('data', 36);
-  file.writeUInt32LE(samples * 2, 40);
-  for (let i = 0; i < samples; i++) {
-    const sum = [220, 554, 1320].reduce((all, pitch) => all + Math.sin((2 * Math.PI * pitch * i) / RATE), 0);
-    file.writeInt16LE(Math.round(sum * 6000), 44 + i * 2);
-  }
-  return file;
 }

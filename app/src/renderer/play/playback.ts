@@ -228,9 +228,14 @@ action('prev', prev);
 
 /** Plays or pauses; when nothing is loaded, the song that was heard last. */
 function toggle(): void {
-  const last = S.hist[0];
+  const last = lastHeard();
   if (S.cur !== null) togglePlay();
-  else if (last) playList([last.id]);
+  else if (last !== undefined) playList([last]);
+}
+
+/** What the play button starts when nothing is loaded. */
+export function lastHeard(): TrackId | undefined {
+  return S.hist.find((heard) => known(heard.id))?.id;
 }
 
 action('shuffle', () => {

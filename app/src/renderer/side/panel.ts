@@ -8,7 +8,7 @@ import { gmBtn } from '../frame/games.ts';
 import { myArtists } from '../frame/member.ts';
 import { current } from '../frame/nav.ts';
 import { put } from '../frame/put.ts';
-import { action, paint, painter, type ViewRecord } from '../frame/registry.ts';
+import { action, paint, painter, registered, type ViewRecord } from '../frame/registry.ts';
 import { S, SET, type Song, type TrackId } from '../frame/state.ts';
 import { $, countryName, flag, fmt, t } from '../frame/text.ts';
 import { icon, networkIcon } from '../icons.ts';
@@ -160,7 +160,10 @@ function ownChannel(channel: ArtistChannel): Markup {
   return html`<div class="side-head"><h2>${t('side.mine')}</h2></div>
     <div class="own-card"><b class="cut">${channel.title || channel.artist}</b><span class="sub cut">${(channel.url ?? '').replace(/^https?:\/\//, '')}</span>
     <p>${t('side.no_public')}</p>
-    <div class="btn-row"><button class="btn primary sm" data-open="chan" data-id="${channel.id}">${t('ch.view')}</button><button class="btn sm" data-ext="${channel.url}">${t('ch.open')}</button></div></div>
+    <div class="btn-row">${
+      registered.views.has('chan') &&
+      html`<button class="btn primary sm" data-open="chan" data-id="${channel.id}">${t('ch.view')}</button>`
+    }<button class="btn sm" data-ext="${channel.url}">${t('ch.open')}</button></div></div>
     <p class="own-note">${t('side.mine_d')}</p>`;
 }
 

@@ -7,7 +7,7 @@ import { img } from '../frame/catalog.ts';
 import { section, setTint, shelf } from '../frame/fragments.ts';
 import { myArtists } from '../frame/member.ts';
 import { go, missing } from '../frame/nav.ts';
-import { onAttribute, view } from '../frame/registry.ts';
+import { onAttribute, registered, view } from '../frame/registry.ts';
 import { S } from '../frame/state.ts';
 import { countryName, flag, t } from '../frame/text.ts';
 import { type IconName, icon, networkIcon } from '../icons.ts';
@@ -106,7 +106,9 @@ function nothing(image: IconName, text: string): Markup {
 
 /** The way to the artist's own site, and the tabs. `cur` is the end of the current tab's view name. */
 export function artistBar(s: Site, cur: string): Markup {
-  return html`<div class="artist-bar"><button class="btn sm" data-ext="${s.u}">${icon('i-out')}${t('artist.visit')}</button>${TABS.map(
+  return html`<div class="artist-bar"><button class="btn sm" data-ext="${s.u}">${icon('i-out')}${t('artist.visit')}</button>${TABS.filter(
+    ([tab]) => registered.views.has(`artist${tab}`),
+  ).map(
     ([tab, image]) =>
       html`<button class="btn sm${tab === cur && ' cur'}" data-open="artist${tab}" data-id="${s.id}" ${
         tab === cur && html`aria-current="page"`
@@ -129,7 +131,7 @@ export function albYear(a: Album): string {
 export function snsAll(s: Site): Markup {
   const linked = snsHas(s);
   const others = Object.keys(SNS_NAME).filter((key) => !linked.includes(key));
-  const mine = mineOf(s);
+  const mine = registered.views.has('studio') ? mineOf(s) : undefined;
   const hint = t(mine ? 'sns.none_mine' : 'sns.none');
   const add = mine ? html`data-snsmine="${mine.id}"` : html`aria-disabled="true" tabindex="-1"`;
   return html`<div class="sns all">${linked.map((key) => {

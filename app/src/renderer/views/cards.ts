@@ -7,7 +7,7 @@ import { html, type Markup } from '../../../common/html.ts';
 import type { Album, Movement, Playlist, Site } from '../../../common/snapshot.ts';
 import { gl, img, isCat, makerOf, ml } from '../frame/catalog.ts';
 import { say } from '../frame/labels.ts';
-import { onEvent } from '../frame/registry.ts';
+import { isRouted, onEvent } from '../frame/registry.ts';
 import { S, type Song, type TrackId } from '../frame/state.ts';
 import { flag, fmt, num, t } from '../frame/text.ts';
 import { type IconName, icon, networkIcon } from '../icons.ts';
@@ -100,8 +100,7 @@ export function cardAlbum(a: Album, sub?: string): Markup {
 export function cardPlaylist(p: Playlist): Markup {
   const art = mosaic(p);
   const cover = art.text ? html`<div class="cover">${art}` : coverHtml('');
-  // Where the line is too short for both, the count stays whole.
-  const sub = html`<span class="cut">${t('kind.playlist')}</span><span> · ${t('songs', { n: p.tr?.length ?? 0 })}</span>`;
+  const sub = html`<span>${t('kind.playlist')} · </span><span>${t('songs', { n: p.tr?.length ?? 0 })}</span>`;
   return card('playlist', p.id, p.t, sub, cover);
 }
 
@@ -213,7 +212,7 @@ function buttonsCell(x: Song, my: number | undefined): Markup {
   }${
     x.ch === undefined &&
     (my === undefined
-      ? button(html`data-add="${x.id}"`, t('add.title'), 'i-plus')
+      ? isRouted('data-add') && button(html`data-add="${x.id}"`, t('add.title'), 'i-plus')
       : button(html`data-rm="${x.id}" data-my="${my}"`, t('my.remove'), 'i-minus'))
   }</span>`;
 }

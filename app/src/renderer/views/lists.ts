@@ -5,7 +5,7 @@ import type { Member } from '../../../common/snapshot.ts';
 import { gl, img, makerOf } from '../frame/catalog.ts';
 import { section, setTint } from '../frame/fragments.ts';
 import { missing } from '../frame/nav.ts';
-import { registered, view } from '../frame/registry.ts';
+import { isRouted, registered, view } from '../frame/registry.ts';
 import { S, type TrackId } from '../frame/state.ts';
 import { fmt, t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
@@ -64,6 +64,7 @@ export function mainActs(kind: string, id: TrackId, opts: Acts = {}): Markup {
   const { rename, noAdd, playAttr } = opts;
   return html`${playPair(kind, id, t('play'), playAttr)}${rename}${
     !noAdd &&
+    isRouted('data-addall') &&
     html`<button class="ibtn lg" data-addall="${kind}" data-id="${id}" title="${t('add.title')}" aria-label="${t('add.title')}">${icon('i-plus')}</button>`
   }`;
 }

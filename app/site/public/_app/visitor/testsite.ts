@@ -1,12 +1,12 @@
 /// <reference types="node" />
 // For the tests of the visitor page: the built site in its own runtime, with songs that can really be heard, seen in
 // Chromium through a line that a test can cut. The build must be there (`TVR_BUILD=site,local npx vitest` makes it).
-import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { createServer, request, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { tone } from '../../../../../local/mp3.ts';
 import { type Client, type Site, startSite } from '../../../../../local/site/index.ts';
 import { addSong, artistOf, expectOk } from '../../../../../local/site/seed.ts';
 
@@ -58,7 +58,7 @@ export async function openTestSite(
   const ids = new Map<string, string>();
   for (const { title, seconds = 30, hz = 440, lyrics, fields } of songs) {
     const song = { title, duration: Math.max(30, seconds), ...fields };
-    const id = await addSong(artist, song, tone(seconds, hz), '?defer=1');
+    const id = await addSong(artist, song, pitch(seconds, hz), '?defer=1');
     if (lyrics) expectOk(await artist.ask('PUT', `/api/admin/tracks/${id}/lyrics`, lyrics));
     ids.set(title, id);
   }
@@ -101,22 +101,11 @@ function launch(): Promise<Browser> {
 
 const tones = new Map<string, Uint8Array<ArrayBuffer>>();
 
-/** A real MP3 with one tone, 32 KB a second. */
-export function tone(seconds: number, hz: number): Uint8Array<ArrayBuffer> {
+/** A real MP3 with one pitch, 32 KB a second. */
+function pitch(seconds: number, hz: number): Uint8Array<ArrayBuffer> {
   const name = `${seconds} ${hz}`;
-  const known = tones.get(name);
-  if (known) return known;
-  const samples = Int16Array.from(
-    { length: seconds * RATE },
-    (_, i) => 12_000 * Math.sin((i * hz * 2 * Math.PI) / RATE),
-  );
-  const raw = ['-r', '-s', '44.1', '--bitwidth', '16', '--signed', '--little-endian', '-m', 'm'];
-  const { stdout, status, stderr } = spawnSync('lame', [...raw, '--cbr', '-b', '256', '--quiet', '-', '-'], {
-    input: new Uint8Array(samples.buffer),
-    maxBuffer: 1e8,
-  });
-  if (status !== 0) throw new Error(`lame failed: ${stderr}`);
-  const file = new Uint8Array(stdout);
+  const file =
+    tones.get(name) ?? tone(seconds, (time) => 0.4 * Math.sin(2 * Math.PI * hz * time), { rate: RATE, kbps: 256 });
   tones.set(name, file);
   return file;
 }
