@@ -1,7 +1,7 @@
 // The built artist site on one computer, in the same runtime as at Cloudflare: its Worker, a bucket and its static
 // files. Requests that it sends out go to the doubles of the outside world, or really to this computer.
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { Log, LogLevel, Miniflare, type Request, Response } from 'miniflare';
@@ -158,12 +158,10 @@ export async function startSite(options: SiteOptions = {}): Promise<Site> {
   };
 }
 
-/** The folder of the build: named by the environment, else found from here upwards. */
+/** The folder of the build. */
 export function distFolder(): string {
   if (process.env['TVR_DIST']) return process.env['TVR_DIST'];
-  let folder = dirname(fileURLToPath(import.meta.url));
-  while (!existsSync(join(folder, 'package.json'))) folder = dirname(folder);
-  return join(folder, 'dist');
+  return fileURLToPath(new URL('../../dist', import.meta.url));
 }
 
 function definedOnly(env: Record<string, string | undefined>): Record<string, string> {

@@ -6,9 +6,9 @@ import { tone } from '../../../local/mp3.ts';
 import { type Service, startService } from '../../../local/service/index.ts';
 import { type Client, type Site, startSite } from '../../../local/site/index.ts';
 import { addAlbum, addSong, expectOk } from '../../../local/site/seed.ts';
-import { defaultImageCount, finish, releaseTracks } from './catalog.ts';
+import { defaultImageCount, finish } from './catalog.ts';
 import type { Env } from './common.ts';
-import { type Album, type Database, loadDb, type Track } from './db.ts';
+import { type Album, type Database, loadDb, releaseTracks, type Track } from './db.ts';
 
 const SECONDS = 40;
 const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];

@@ -10,7 +10,6 @@ import {
   albumDue,
   albumLive,
   albumNextPub,
-  albumPending,
   artistOf,
   checkAlbumReady,
   type Database,
@@ -18,18 +17,19 @@ import {
   loadDb,
   saveDb,
   type Track,
-  trackOf,
   tvrAlbumsAll,
   tvrAlbumsOf,
 } from './db.ts';
 import { albumLangOk, cleanSocials, countryCodes, langsForCatalog } from './lists.ts';
 import type { CommitResult } from './routes.ts';
+import { writeSitemap } from './seo.ts';
 import {
   type Credentials,
   effective,
   ensureTvr,
   loadTvr,
   needsRegister,
+  publicOrigin,
   type RegisterInfo,
   type RegisterResult,
   refreshSub,
@@ -95,6 +95,7 @@ export async function finish(
   await saveDb(env, db, etag);
   const result = await writeCatalog(env, ctx, catalog, published, async () => build((await loadDb(env)).db));
   await syncAlbumPub(env, db);
+  afterAnswer(ctx, () => writeSitemap(env, db, publicOrigin(env, link, origin)));
   if (catalog.tracks > 0 && needsRegister(env, link)) {
     afterAnswer(ctx, () => registerAndCommit(env, ctx, origin));
   }
@@ -265,8 +266,14 @@ export async function registerAndCommit(
   if (!from) return { ok: false, error: { code: 'err.tvr.no_origin', params: {} } };
   const result = await register(env, await registerInfo(env, from), force);
   if (result.ok && !result.skipped) await commitNow(env, ctx, from);
-  if (result.ok) afterAnswer(ctx, () => refreshSub(env));
+  if (result.ok) afterAnswer(ctx, () => refreshAddress(env, from));
   return result;
+}
+
+/** The service may have given the site another address under its own domain; the sitemap names it. */
+async function refreshAddress(env: Env, origin: string): Promise<void> {
+  const sub = await refreshSub(env);
+  if (sub?.changed) await writeSitemap(env, undefined, publicOrigin(env, (await loadTvr(env, true)).data, origin));
 }
 
 /** What follows the first set-up, after its answer. */
@@ -276,28 +283,6 @@ export async function afterSetup(env: Env, ctx: ExecutionContext, url: URL): Pro
   const link = (await loadTvr(env, true)).data;
   if (effective(env, link).source === 'env') await commitNow(env, ctx, origin);
   else await registerAndCommit(env, ctx, origin);
-}
-
-/**
- * Lets songs go that an album held back until `oldAt`: another album that holds the song and is still to come takes it
- * over, otherwise nothing holds it any more.
- */
-export function releaseTracks(
-  db: Database,
-  album: Album,
-  oldAt: string | undefined,
-  now: string,
-  ids: string[] = album.track_ids,
-): void {
-  if (oldAt === undefined) return;
-  const waiting = Object.values(db.albums).filter((other) => other.id !== album.id && albumPending(other, now));
-  for (const id of ids) {
-    const track = trackOf(db, id);
-    if (track?.pub_at !== oldAt) continue;
-    const next = waiting.find((other) => other.track_ids.includes(id));
-    if (next) track.pub_at = next.pub_at;
-    else delete track.pub_at;
-  }
 }
 
 /** Keeps the marker of the next scheduled release, so that the job of every minute needs no look at the database. */

@@ -7,6 +7,7 @@ import { loadGenreNames, usedGenreKeys } from './genrenames.ts';
 import { cleanSocials, socialInfo } from './lists.ts';
 import type { PageAlbum, PageData, PageSite, PageSocial, PageTrack } from './pagedata-types.ts';
 import { type PageExt, parts } from './pageparts.ts';
+import { newestFirst } from './songorder.ts';
 import { effective, loadTvr, publicOrigin } from './tvr.ts';
 import type { Ui } from './ui.ts';
 
@@ -86,6 +87,8 @@ export async function buildPageData(
   ]);
   const service = imageOrigin(env);
   const { site: cs, tracks, albums } = normalizeCatalog(pageSource(db, `${service}/img/default/`, ext));
+  tracks.sort(newestFirst);
+  albums.sort(newestFirst);
   const siteId = effective(env, link).site_id;
   const likes = !db.site.likes_off && (countsOn || siteId !== null);
   const tools = [...new Set(tracks.flatMap(({ at }) => at ?? []))];

@@ -4,7 +4,9 @@ import type { PageAlbum, PageData, PageTrack } from './pagedata-types.ts';
 
 const MORE = 6;
 
-export function newestFirst(a: PageTrack | PageAlbum, b: PageTrack | PageAlbum): number {
+type Dated = Pick<PageTrack | PageAlbum, 'id' | 'published_at'>;
+
+export function newestFirst(a: Dated, b: Dated): number {
   if (a.published_at !== b.published_at) return a.published_at < b.published_at ? 1 : -1;
   return a.id < b.id ? -1 : a.id > b.id ? 1 : 0;
 }
