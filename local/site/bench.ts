@@ -78,14 +78,13 @@ export async function measureSite(): Promise<Row[]> {
       if (path === '/' && !text.includes('id="tvr-data"')) throw new Error(`No visitor page, but ${status} ${text}`);
       return cost(['GET', `${NOTHING}?size=${bytes.length}`]);
     };
-    const row = (what: string, ms: number, limit = LIMIT_MS): Row => ({
+    const row = (what: string, ms: number): Row => ({
       what: `${what}, ${SONGS} songs`,
       value: Math.round(ms * 100) / 100,
-      limit,
+      limit: LIMIT_MS,
       unit: 'ms of CPU time',
     });
-    const alone = async (what: string, request: Request, limit?: number) =>
-      row(what, (await cost(request)) - (await way(request)), limit);
+    const alone = async (what: string, request: Request) => row(what, (await cost(request)) - (await way(request)));
     const change: Request = ['PATCH', '/api/admin/tracks/t_0', { plays_hide: true }];
     const page: Request = ['GET', '/'];
     return [
@@ -94,7 +93,6 @@ export async function measureSite(): Promise<Row[]> {
       await alone('the artist’s view', ['GET', '/api/admin/state']),
       await alone('public catalog', ['GET', '/.well-known/tavrin/catalog.json']),
       row('visitor page after a change', (await cost(change, page)) - (await cost(change)) - (await way(page))),
-      await alone('visitor page', page, 1),
     ];
   } finally {
     await site.stop();

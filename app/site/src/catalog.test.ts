@@ -260,7 +260,7 @@ describe('the catalog', () => {
   ])('a song that leaves a waiting album %s', (_what, oldAt, held, others, after) => {
     const tracks = { t_1: song('t_1', { pub_at: held }) };
     const left = album('a_1', ['t_1', 't_gone'], { pub_at: at });
-    const albums = Object.fromEntries([left, ...others].map((one) => [one.id, one]));
+    const albums = Object.fromEntries(others.map((one) => [one.id, one]));
     releaseTracks({ tracks, albums } as Partial<Database> as Database, left, oldAt, '2026-01-01T00:00:00Z');
     expect(tracks.t_1.pub_at).toBe(after);
   });

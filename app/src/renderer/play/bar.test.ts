@@ -22,9 +22,9 @@ test('the bar says what it does', async () => {
   const { page } = stage;
   expect(await spoken(stage)).toEqual([
     'button "Lyrics"',
-    'button "Previous song"',
-    'button "Play"',
-    'button "Next song"',
+    'button "Previous song" [disabled]',
+    'button "Play" [disabled]',
+    'button "Next song" [disabled]',
     'button "Up next"',
     'button "Repeat"',
     'button "Shuffle"',

@@ -100,7 +100,7 @@ test('artists by songs, by plays and by age, in one country or all', async () =>
   const press = (name: string) => choose(stage, name);
 
   await stage.go({ name: 'artists' });
-  expect(await list()).toEqual(['1Ada Germany2 songs', '2Bo Germany1 songs', '3Zoe South Korea1 songs'].map(joined));
+  expect(await list()).toEqual(['1Ada Germany2 songs', '2Bo Germany1 song', '3Zoe South Korea1 song'].map(joined));
   await press('Most played');
   expect(await list()).toEqual(['1Bo Germany', '2Zoe South Korea'].map(joined));
   await press('New');
@@ -108,7 +108,7 @@ test('artists by songs, by plays and by age, in one country or all', async () =>
   await press('South Korea');
   expect([await list(), await stage.texts('h1')]).toEqual([['Zoe'], ['Artists · South Korea']]);
   await press('Most songs');
-  expect(await list()).toEqual([joined('1Zoe South Korea1 songs')]);
+  expect(await list()).toEqual([joined('1Zoe South Korea1 song')]);
   expect(await page.evaluate(() => catalog.S.nav.length)).toBe(2);
   await stage.go({ name: 'artists', cc: 'FR' });
   expect(await stage.texts('.empty')).toEqual(['No artists here yet.']);

@@ -48,10 +48,10 @@ test('albums, playlists and their makers', async () => {
       "album": "Album | Album 1 | Mina· 3 songs, 1 min | Shuffle",
       "alone": "Single | Alone | Mina· Pop · City pop · 2:05 | Shuffle",
       "guest": "Account channel |  | 0 public playlists | Public playlists | No public playlists yet.",
-      "nobody": "Playlist made by a member | Nobody’s | Tavrin · 1 songs, 1 min | Shuffle",
+      "nobody": "Playlist made by a member | Nobody’s | Tavrin · 1 song, 1 min | Shuffle",
       "owner": "Account channel | Ida | @ida · 2 public playlists | Open on Tavrin | Public playlists | New | Old",
       "playlist": "Playlist made by a member | Old | byIda· 2 songs, 1 min | Shuffle",
-      "unknown": "Album | Album 2 | 1 songs, 1 min | Shuffle",
+      "unknown": "Album | Album 2 | 1 song, 1 min | Shuffle",
     }
   `);
   const seen = await page.evaluate(() => JSON.parse(localStorage.getItem('tvr.newSeen')!));
@@ -92,7 +92,7 @@ test('the big button plays its list, and pauses only that one', async () => {
   await page.evaluate(() => {
     const audio = document.getElementById('audio') as HTMLAudioElement;
     let paused = true;
-    Object.defineProperty(audio, 'paused', { get: () => paused });
+    Object.defineProperties(audio, { paused: { get: () => paused }, src: { set: () => {} } });
     const turn = (to: boolean) => () => {
       paused = to;
       audio.dispatchEvent(new Event(to ? 'pause' : 'play'));
