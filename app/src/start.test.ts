@@ -35,7 +35,8 @@ afterAll(async () => {
 });
 
 test('a first start opens the window in the middle of the display', async () => {
-  expect(logOf(dataDir).slice(0, 3)).toEqual([
+  // The first send may end before or after the page has loaded.
+  expect(logOf(dataDir).filter((line) => !line.startsWith('outbox'))).toEqual([
     expect.stringMatching(/^start \d+\.\d+\.\d+ win32 \S+$/),
     'window created 1440x900',
     'page loaded',

@@ -12,6 +12,9 @@ export type Piece = { id: string; seconds: number; moods: string[]; lyrics?: str
 
 /** The double of Cloudflare takes any token that has the form of one. */
 const DEMO_TOKEN = 'solenne-parks-demo-account';
+const DAY_MS = 24 * 3600 * 1000;
+/** Her songs came out so far apart. */
+const APART_MS = 17 * DAY_MS;
 const WEBP = { 'content-type': 'image/webp' };
 
 /** `music` and `art` are folders; `said` hears of every song that is done. */
@@ -32,12 +35,28 @@ export async function fillSite(site: Site, login: Login, music: string, art: str
     const { album } = expectOk(await client.ask('POST', '/api/admin/albums', { title, track_ids })).json;
     await picture(client, `/api/admin/albums/${album.id}/cover`, join(art, `${cover}.webp`), 200);
   }
+  await date(site);
   expectOk(await client.ask('POST', '/api/admin/commit'));
+}
+
+/** Everything was uploaded in a few seconds, which would leave its order to chance. */
+async function date(site: Site) {
+  type Item = { created_at: string; published_at?: string };
+  type Items = Record<string, Item>;
+  const db = await (await site.bucket.get('meta/db.json'))!.json<{ tracks: Items; albums: Items }>();
+  for (const items of [db.tracks, db.albums].map(Object.values) as Item[][]) {
+    for (const [i, item] of items.entries()) {
+      const time = new Date(Date.now() - (items.length - i) * APART_MS);
+      item.created_at = item.published_at = `${time.toISOString().slice(0, 19)}Z`;
+    }
+  }
+  await site.bucket.put('meta/db.json', JSON.stringify(db));
 }
 
 async function introduce(client: Client, art: string) {
   const { name, country, lang, description, footer, color, socials, menus } = artist;
-  const profile = { name, artist_name: name, country, default_lang: lang, description, footer, socials };
+  const texts = { name, artist_name: name, description, footer };
+  const profile = { ...texts, country, default_lang: lang, socials, guestbook: false };
   expectOk(await client.ask('PUT', '/api/admin/site', profile));
   for (const [which, headers] of [
     ['banner', WEBP],

@@ -20,7 +20,7 @@ export const artist = {
   description:
     'Night songs from a harbour town. I write in whatever language the song arrives in: Korean, French, Japanese, English. Headphones, low light, and a window if you have one.',
   footer: 'Made slowly, by the water.',
-  color: '#f2a07b',
+  color: '#9f6c5b',
   socials: [
     { key: 'youtube', url: 'https://www.youtube.com/@solennepark' },
     { key: 'instagram', url: 'https://www.instagram.com/solennepark' },

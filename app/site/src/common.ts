@@ -151,8 +151,13 @@ export async function readJson(
   if (Number(request.headers.get('content-length')) > maxBytes) fail(413, 'err.request.too_large');
   const text = await readText(request, maxBytes);
   if (text === '' && optional) return {};
-  const value = parseJson(text);
+  const value = parseJson(text, withoutInherited);
   return isObject(value) ? value : fail(400, 'err.request.invalid', { field: 'body' });
+}
+
+/** What every object has by itself is no field. An object that brings a `toString` of its own can't be made a text. */
+function withoutInherited(name: string, value: unknown): unknown {
+  return name in Object.prototype ? undefined : value;
 }
 
 /** Reads no further than the limit, so that a body without a declared length cannot fill the memory. */
@@ -171,9 +176,9 @@ export function isObject(value: unknown): value is JsonObject {
 }
 
 /** The parsed text, or nothing when it is no JSON. */
-export function parseJson(text: string): unknown {
+export function parseJson(text: string, revive?: (name: string, value: unknown) => unknown): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(text, revive);
   } catch {
     return undefined;
   }

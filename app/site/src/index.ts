@@ -6,6 +6,7 @@ import { afterSetup } from './catalog.ts';
 import { APP_VERSION, ApiError, type Env, errorResponse, fail, json, KEY } from './common.ts';
 import { corsFor } from './cors.ts';
 import { serveAdFile, serveAdsTxt, serveCatalog, serveFile, serveSmall } from './files.ts';
+import { lyricsIndex } from './lyidx.ts';
 import { isMulti, multiFetch, multiScheduled, type SingleSite } from './multi.ts';
 import { uiFetch } from './page.ts';
 import type { Call, Handler } from './routes.ts';
@@ -20,6 +21,7 @@ const ROUTES: Route[] = [
   ['', /^\/api\//, ({ request, env, ctx, url }) => authFetch(request, env, ctx, url, { afterSetup })],
   ['', /^\//, ({ request, env, ctx }) => uiFetch(request, env, ctx)],
   ['', /^\/api\/admin\//, handleAdmin],
+  ['GET HEAD', /^\/api\/lyrics$/, ({ request, env }) => lyricsIndex(request, env)],
   ['', /^\/api\/like$/, ({ request, env, ctx, url }) => likePost(request, env, ctx, url)],
 ];
 

@@ -106,15 +106,23 @@ async function lookRoute(request: Request, env: Env, ctx: ExecutionContext, path
   for (const [method, form, answer] of routes) {
     const match = method === request.method && form.exec(path.slice('/api/admin/'.length));
     if (!match) continue;
-    const name = decodeURIComponent(match[1]!);
     try {
       await requireAdmin(request, env);
-      return await answer(name);
+      return await answer(decoded(match[1]!));
     } catch (error) {
       return lookError(error);
     }
   }
   return null;
+}
+
+/** What can't be decoded stays as it is: no name that a skin may have. */
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
 }
 
 /** Errors of these routes always name their parameters, if only an empty set. */

@@ -4,6 +4,7 @@ import { esc, html, type Markup, trusted } from '../../common/html.ts';
 import { assetText } from './assets.ts';
 import { apiBase, type Env, isObject, parseJson, sha256Hex, siteBox } from './common.ts';
 import { type Database, loadDb } from './db.ts';
+import { lyricLines } from './lyidx.ts';
 import { normalizeCatalog, pageSource, type SeoContext } from './pagedata.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from './pagedata-types.ts';
 import { scriptJson } from './scriptjson.ts';
@@ -190,15 +191,9 @@ function edit(text: string, edits: [from: number, to: number, text: string][]): 
   return out + text.slice(at);
 }
 
-/** The sung lines of stored lyrics: no numbers, times or styling, and nothing twice in a row. */
+/** Stored lyrics as the page of a song shows them. */
 export function srtText(srt: string): string {
-  const kept: string[] = [];
-  for (const raw of srt.replace(/^\ufeff/, '').split(/\r?\n/)) {
-    if (raw.includes('-->')) continue;
-    const line = raw.replace(/<[^<>]*>|\{\\[^{}]*\}/g, '').trim();
-    if (line !== '' && !/^\d+$/.test(line) && line !== kept.at(-1)) kept.push(line);
-  }
-  return clip(kept.join('\n'), LYRICS_MAX);
+  return clip(lyricLines(srt), LYRICS_MAX);
 }
 
 // The two files

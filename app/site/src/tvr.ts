@@ -121,10 +121,6 @@ export async function loadTvr(env: Env, fresh = false): Promise<TvrMemo> {
   return memo;
 }
 
-export async function saveTvr(env: Env, data: TvrRecord): Promise<void> {
-  await store(env, data);
-}
-
 /** Changes the given members and no others, whoever else writes at the same time. A member set to undefined goes. */
 export async function updateTvr(env: Env, patch: Partial<TvrRecord>): Promise<TvrRecord | null> {
   for (let left = 5; ; left--) {

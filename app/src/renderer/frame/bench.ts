@@ -1,16 +1,16 @@
 // How long the page takes to make its indexes from a catalog that has just arrived.
+import { CPU, least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
 import { demoCatalog, openPage } from './harness.ts';
 
-export type Measured = { what: string; value: number; limit: number; unit: string };
+const TIMES = 7;
 
-export async function measureIndex(tracks: number): Promise<Measured[]> {
+export async function measureIndex(tracks: number): Promise<Row[]> {
   const entry = new URL('./benchpage.ts', import.meta.url);
   const { page, close } = await openPage({ snapshot: demoCatalog(tracks, Date.now()), entry });
   try {
-    const spent = await page.evaluate<number[]>('measure()');
-    const usual = spent.sort((a, b) => a - b)[Math.floor(spent.length / 2)]!;
-    const limit = tracks > 20_000 ? 1000 : 100;
-    return [{ what: `index, ${tracks} tracks`, value: Math.round(usual), limit, unit: 'ms' }];
+    const spent = await stopwatch(page);
+    const value = least(await several(TIMES, () => spent(() => page.evaluate('indexAgain()'))));
+    return [{ what: `index, ${tracks} tracks`, value, limit: tracks > 20_000 ? 1000 : 100, unit: CPU }];
   } finally {
     await close();
   }

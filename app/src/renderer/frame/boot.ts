@@ -56,22 +56,23 @@ export async function boot(): Promise<void> {
     );
     return;
   }
-  const first = !S.snap;
-  index(data);
-  showTime(data.at);
-  for (const step of registered.snapshot) step({ first });
-  if (S.nav.length === 0) go({ name: 'home' });
-  else render();
-  paint('side', 'now', 'vol');
+  use(data);
+  paint('now', 'vol');
 }
 
 /** Puts a newer catalog in place of the one in use. What is on screen and what plays stay. */
 export function takeSnapshot(snapshot: Snapshot): void {
   readIntervals();
+  use(snapshot);
+}
+
+function use(snapshot: Snapshot): void {
+  const first = !S.snap;
   index(snapshot);
   showTime(snapshot.at);
-  for (const step of registered.snapshot) step({ first: false });
-  render();
+  for (const step of registered.snapshot) step({ first });
+  if (S.nav.length === 0) go({ name: 'home' });
+  else render();
   paint('side');
 }
 

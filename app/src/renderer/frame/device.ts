@@ -2,7 +2,9 @@
 // page's storage.
 import { store } from './store.ts';
 
-export const DEVICE: string = store.get('device', '') || newDevice();
+const stored = store.get('device', '');
+
+export const DEVICE = /^pc[0-9a-z]{22}$/.test(stored) ? stored : newDevice();
 
 function newDevice(): string {
   const bytes = [...crypto.getRandomValues(new Uint8Array(12))];

@@ -76,11 +76,6 @@ export function closeDlg(): void {
   back?.remove();
 }
 
-/** True while a dialog or a question is on screen. */
-export function dialogOpen(): boolean {
-  return document.querySelector('.dlg-back, .mm-modal') !== null;
-}
-
 /** A question that stays until a button answers it. `danger` marks a step that can't be undone. */
 export function ask(title: string, body: string, yes: string, no?: string, danger = false): Promise<boolean> {
   const box = modal(

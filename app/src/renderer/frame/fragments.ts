@@ -2,7 +2,6 @@
 // rows, the left menu; and the tint that a view gives to its sheet.
 import { html, type Insertable, type Markup } from '../../../common/html.ts';
 import { type IconName, icon } from '../icons.ts';
-import { genreMains } from './catalog.ts';
 import { GM } from './games.ts';
 import { current, go, render } from './nav.ts';
 import { onAttribute, registered } from './registry.ts';
@@ -114,10 +113,6 @@ export function tint(hex: string | null | undefined): string | undefined {
 export function setTint(hex: string | null | undefined): void {
   const colour = tint(hex);
   if (colour) $('center').style.setProperty('--tint', colour);
-}
-
-export function genreTint(genre: string): string {
-  return GENRE_TINT[Math.max(0, genreMains().indexOf(genre)) % GENRE_TINT.length]!;
 }
 
 onAttribute('data-tab', (button) => go({ ...current(), tab: button.dataset['tab']! }, true));

@@ -38,13 +38,4 @@ export function gmBtn(where: string): Markup {
   return html`<button class="ibtn gm-btn gm-${where}" data-act="game" title="${label}" aria-label="${label}">${icon('i-game')}</button>`;
 }
 
-/** Languages in which the service has its ranking page; English is the one without a path of its own. */
-const RANK_LANGS = 'ko ja zh-tw es pt-br fr de it ru id vi th tr hi'.split(' ');
-
-/** The world rankings on the web, of one board when it is given. */
-export function rankUrlOf(base: string, language: string, board?: string): string {
-  const path = RANK_LANGS.includes(language) ? `/${language}` : '';
-  return `${base}${path}/game-rankings${board ? `?g=${encodeURIComponent(board)}` : ''}`;
-}
-
 action('game', () => GM.open());

@@ -14,7 +14,8 @@
 // `entry` runs another program in the page's document: a module that registers views of its own and calls `start`, for
 // what no screen shows by itself (testpage.ts does that for the frame).
 // Pictures and sounds of https://art.test/ come from local/demo/art; `files` adds further folders, with ranges.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -26,6 +27,10 @@ import { type Events, type Requests, TABLE } from '../../bridge/table.ts';
 
 const ROOT = fileURLToPath(new URL('../../../../', import.meta.url));
 const PAGE = 'https://player.test/';
+/** From so many characters on a text goes to the page as a file: a large catalog would take minutes otherwise. */
+const LONG_TEXT = 1_000_000;
+/** On a busy computer a large catalog takes its time. */
+const START_MS = 120_000;
 const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 const TYPES: Record<string, string> = {
   '.html': 'text/html',
@@ -140,9 +145,9 @@ export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
     string,
     (...args: unknown[]) => unknown
   >;
-  await page.exposeFunction('harnessAsk', (name: string, args: unknown[]) => {
+  await page.exposeFunction('harnessAsk', async (name: string, args: unknown[]) => {
     asked.push({ name, args });
-    return answers[name]?.(...args);
+    return letter(page, await answers[name]?.(...args));
   });
   await page.addInitScript(bridgeDouble, {
     members: members(TABLE),
@@ -153,16 +158,21 @@ export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
   });
   await page.goto(`${PAGE}index.html`);
   // The first view, or the note that there is none.
-  await page.waitForSelector('#center > .hero-bg, #center [data-act="retry"]', { state: 'attached' });
+  await page.waitForSelector('#center > .hero-bg, #center [data-act="retry"]', {
+    state: 'attached',
+    timeout: START_MS,
+  });
 
   return {
     page,
     calls: (name) => asked.filter((call) => call.name === name).map((call) => call.args) as never,
-    push: (name, ...payload) =>
-      page.evaluate(([event, value]) => (globalThis as unknown as Pushing).harnessPush(event as string, value), [
-        name,
-        payload[0],
-      ] as const),
+    async push(name, ...payload) {
+      const news = await letter(page, payload[0]);
+      await page.evaluate((given) => (globalThis as unknown as Receiving).harnessPush(given.name, given.news), {
+        name: name as string,
+        news,
+      });
+    },
     async picture(file) {
       await page.evaluate(async () => {
         await document.fonts.ready;
@@ -182,7 +192,28 @@ export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
   };
 }
 
-type Pushing = { harnessPush(name: string, value: unknown): void };
+/** A value on its way into the page: its text, or the number under which the page has put down a long one. */
+type Letter = string | number;
+
+async function letter(page: Page, value: unknown): Promise<Letter> {
+  const text = JSON.stringify(value) ?? '';
+  if (text.length < LONG_TEXT) return text;
+  const folder = mkdtempSync(join(tmpdir(), 'page-'));
+  try {
+    const file = join(folder, 'text');
+    writeFileSync(file, text);
+    const field = await page.evaluateHandle(() => Object.assign(document.createElement('input'), { type: 'file' }));
+    await field.setInputFiles(file);
+    return await field.evaluate(async ({ files }) => {
+      const { harnessTexts } = globalThis as unknown as Receiving;
+      return harnessTexts.push(await files![0]!.text()) - 1;
+    });
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+type Receiving = { harnessPush(name: string, news: Letter): void; harnessTexts: string[] };
 type Member = { path: string; kind: string };
 
 /** Runs in the page before its own scripts. */
@@ -193,10 +224,15 @@ function bridgeDouble(given: {
   platform: string;
   texts: Record<string, Record<string, string>>;
 }) {
-  const page = globalThis as unknown as Pushing & {
+  const page = globalThis as unknown as Receiving & {
     tvr: Record<string, unknown>;
     I18N?: Record<string, object>;
-    harnessAsk(name: string, args: unknown[]): Promise<unknown>;
+    harnessAsk(name: string, args: unknown[]): Promise<Letter>;
+  };
+  page.harnessTexts = [];
+  const read = (news: Letter) => {
+    const text = typeof news === 'number' ? page.harnessTexts[news]! : news;
+    return text ? JSON.parse(text) : undefined;
   };
   if (!sessionStorage.getItem('harness')) {
     sessionStorage.setItem('harness', 'filled');
@@ -214,10 +250,11 @@ function bridgeDouble(given: {
     for (const step of steps) group = (group[step] ??= {}) as Record<string, unknown>;
     if (kind === 'event') group[name] = (listener: (value: unknown) => void) => (listeners[path] ??= []).push(listener);
     else if (kind === 'sync') group[name] = () => structuredClone(given.settings);
-    else group[name] = (...args: unknown[]) => page.harnessAsk(path, args);
+    else group[name] = async (...args: unknown[]) => read(await page.harnessAsk(path, args));
   }
   page.tvr = tvr;
-  page.harnessPush = (name, value) => {
+  page.harnessPush = (name, news) => {
+    const value = read(news);
     for (const listener of listeners[name] ?? []) listener(value);
   };
   if (!Object.keys(given.texts).length) return;

@@ -2,26 +2,27 @@
 // the page's tables use that one.
 import { LANG } from './state.ts';
 
-const NAMES = ['like', 'prev', 'next', 'pause', 'repeat', 'mute', 'volume', 'seek'] as const;
+const NAMES = ['like', 'prev', 'next', 'pause', 'repeat', 'mute', 'volume', 'seek', 'close'] as const;
 export type Label = (typeof NAMES)[number];
 
 /** One line a language, in the order of NAMES. */
 const LABELS: Record<string, string> = {
-  en: 'Like | Previous song | Next song | Pause | Repeat | Mute | Volume | Position in the song',
-  ko: '좋아요 | 이전 곡 | 다음 곡 | 일시정지 | 반복 | 음소거 | 음량 | 재생 위치',
-  ja: 'いいね | 前の曲 | 次の曲 | 一時停止 | リピート | ミュート | 音量 | 再生位置',
-  'zh-tw': '喜歡 | 上一首 | 下一首 | 暫停 | 重複播放 | 靜音 | 音量 | 播放位置',
-  es: 'Me gusta | Canción anterior | Canción siguiente | Pausa | Repetir | Silenciar | Volumen | Posición en la canción',
-  'pt-br': 'Curtir | Música anterior | Próxima música | Pausar | Repetir | Sem som | Volume | Posição na música',
-  fr: 'J’aime | Morceau précédent | Morceau suivant | Pause | Répéter | Couper le son | Volume | Position dans le morceau',
-  de: 'Gefällt mir | Voriger Song | Nächster Song | Pause | Wiederholen | Stumm | Lautstärke | Stelle im Song',
-  it: 'Mi piace | Brano precedente | Brano successivo | Pausa | Ripeti | Muto | Volume | Posizione nel brano',
-  ru: 'Нравится | Предыдущая песня | Следующая песня | Пауза | Повтор | Без звука | Громкость | Место в песне',
-  id: 'Suka | Lagu sebelumnya | Lagu berikutnya | Jeda | Ulangi | Bisukan | Volume | Posisi lagu',
-  vi: 'Thích | Bài trước | Bài tiếp theo | Tạm dừng | Lặp lại | Tắt tiếng | Âm lượng | Vị trí trong bài',
-  th: 'ถูกใจ | เพลงก่อนหน้า | เพลงถัดไป | หยุดชั่วคราว | เล่นซ้ำ | ปิดเสียง | ระดับเสียง | ตำแหน่งในเพลง',
-  tr: 'Beğen | Önceki şarkı | Sonraki şarkı | Duraklat | Tekrarla | Sessiz | Ses düzeyi | Şarkıdaki konum',
-  hi: 'पसंद | पिछला गाना | अगला गाना | रोकें | दोहराएँ | म्यूट | आवाज़ | गाने में जगह',
+  en: 'Like | Previous song | Next song | Pause | Repeat | Mute | Volume | Position in the song | Close',
+  ko: '좋아요 | 이전 곡 | 다음 곡 | 일시정지 | 반복 | 음소거 | 음량 | 재생 위치 | 닫기',
+  ja: 'いいね | 前の曲 | 次の曲 | 一時停止 | リピート | ミュート | 音量 | 再生位置 | 閉じる',
+  'zh-tw': '喜歡 | 上一首 | 下一首 | 暫停 | 重複播放 | 靜音 | 音量 | 播放位置 | 關閉',
+  es: 'Me gusta | Canción anterior | Canción siguiente | Pausa | Repetir | Silenciar | Volumen | Posición en la canción | Cerrar',
+  'pt-br':
+    'Curtir | Música anterior | Próxima música | Pausar | Repetir | Sem som | Volume | Posição na música | Fechar',
+  fr: 'J’aime | Morceau précédent | Morceau suivant | Pause | Répéter | Couper le son | Volume | Position dans le morceau | Fermer',
+  de: 'Gefällt mir | Voriger Song | Nächster Song | Pause | Wiederholen | Stumm | Lautstärke | Stelle im Song | Schließen',
+  it: 'Mi piace | Brano precedente | Brano successivo | Pausa | Ripeti | Muto | Volume | Posizione nel brano | Chiudi',
+  ru: 'Нравится | Предыдущая песня | Следующая песня | Пауза | Повтор | Без звука | Громкость | Место в песне | Закрыть',
+  id: 'Suka | Lagu sebelumnya | Lagu berikutnya | Jeda | Ulangi | Bisukan | Volume | Posisi lagu | Tutup',
+  vi: 'Thích | Bài trước | Bài tiếp theo | Tạm dừng | Lặp lại | Tắt tiếng | Âm lượng | Vị trí trong bài | Đóng',
+  th: 'ถูกใจ | เพลงก่อนหน้า | เพลงถัดไป | หยุดชั่วคราว | เล่นซ้ำ | ปิดเสียง | ระดับเสียง | ตำแหน่งในเพลง | ปิด',
+  tr: 'Beğen | Önceki şarkı | Sonraki şarkı | Duraklat | Tekrarla | Sessiz | Ses düzeyi | Şarkıdaki konum | Kapat',
+  hi: 'पसंद | पिछला गाना | अगला गाना | रोकें | दोहराएँ | म्यूट | आवाज़ | गाने में जगह | बंद करें',
 };
 
 const labels = (LABELS[LANG] ?? LABELS['en']!).split(' | ');

@@ -10,21 +10,24 @@ import { current, render } from './nav.ts';
 import { put } from './put.ts';
 import { atStart, onAttribute, paint, registered } from './registry.ts';
 import { LANG, S, SET, saveSet, tvr } from './state.ts';
-import { store } from './store.ts';
+import { isNumber, store } from './store.ts';
 import { $, t } from './text.ts';
 
 /** Views that show something else to another member. */
 const PERSONAL = ['settings', 'site', 'artist', 'artistGb'];
+
+/** False where the program can't sign anybody in. Nothing on the page offers it then. */
+export let canSignIn = true;
 
 /** Installs a member record, or nobody, and brings the page up to date. */
 export function setMe(member: Member | null): void {
   const before = S.me;
   S.me = member;
   if (member) {
-    S.likes = new Set(Array.isArray(member.likes) ? member.likes : store.get<number[]>('likesM', []));
+    S.likes = new Set(Array.isArray(member.likes) ? member.likes : store.list<number>('likesM', isNumber));
     store.set('likesM', [...S.likes]);
   } else if (before) {
-    S.likes = new Set(store.get<number[]>('likes', []));
+    S.likes = new Set(store.list<number>('likes', isNumber));
     store.set('likesM', []);
   }
   paintAcct();
@@ -77,7 +80,7 @@ export async function acctLogout(): Promise<void> {
 
 /** The control at the right of the top bar: the member's face, or the way in. */
 export function acctBtn(): Markup {
-  if (!S.me) return html`<button class="btn sm" data-act="acct-login">${t('acct.login')}</button>`;
+  if (!S.me) return canSignIn ? html`<button class="btn sm" data-act="acct-login">${t('acct.login')}</button>` : html``;
   const { avatar, initial, name, hue } = S.me;
   const letter = initial || [...(name ?? '')][0] || '?';
   return html`<button class="ava" data-act="acct-menu" data-hue="${hue || 0}" title="${name}" aria-label="${name}" aria-haspopup="true">${
@@ -124,10 +127,13 @@ atStart('account', () => {
     if (!member !== !S.me || member?.name !== S.me?.name) setMe(member);
     else if (member && S.me) setGameRank(member.game_rank);
   });
-  tvr.account
-    .me()
-    .then(({ member, offline }) => (member || !offline) && setMe(member))
-    .catch(() => {});
+  tvr.account.me().then(
+    ({ member, offline }) => (member || !offline) && setMe(member),
+    () => {
+      canSignIn = false;
+      paintAcct();
+    },
+  );
 });
 
 /** Whether the member agreed to stand in the world rankings. */

@@ -52,6 +52,7 @@ export function render(): void {
   const again = before === record;
   if (!again) center.scrollTop = 0;
   center.style.removeProperty('--tint');
+  drawMenu();
   if (!S.snap) return;
 
   // What has the focus in a view that is left has no successor in the next one.
@@ -65,7 +66,6 @@ export function render(): void {
   for (const after of registered.rendered) after({ root: center, record, before: before?.name });
   if (record.hl !== undefined && !again) showRow(center, record);
   paint('playing', 'lib');
-  drawMenu();
   if (!again) announce(center);
 
   const app = $('app');

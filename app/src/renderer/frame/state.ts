@@ -6,7 +6,7 @@ import type { Album, Member as CatalogMember, Playlist, Site, Snapshot, Track } 
 import type { Member, OutboxState, SavedSettings, SettingsPatch, SettingsView } from '../../bridge/records.ts';
 import type { Bridge } from '../../bridge/table.ts';
 import type { ViewRecord } from './registry.ts';
-import { store } from './store.ts';
+import { isNumber, store } from './store.ts';
 
 /** Everything that the page asks of the computer or of a server goes through here. */
 export const tvr = (globalThis as unknown as { tvr: Bridge }).tvr;
@@ -20,12 +20,6 @@ export const LANG: string = SET.lang || (/^ko/i.test(globalThis.navigator?.langu
 
 /** The computer's country as two capital letters, or nothing. */
 export const CC: string = /^[a-z]{2}$/i.test(atOpening.country ?? '') ? atOpening.country.toUpperCase() : '';
-
-/** Changes with every installation. A "don't show this again" holds for one installation. */
-export const INSTALL: string = atOpening.install || '';
-
-/** True with a games server on this computer. */
-export const GAMES_TEST = !!atOpening.gamesTest;
 
 /** Saves changed settings and answers all of them. */
 export async function saveSet(patch: SettingsPatch): Promise<SavedSettings> {
@@ -111,7 +105,7 @@ export const S = {
   navAt: -1,
 
   // Owner: playback
-  hist: store.get<Heard[]>('history', []),
+  hist: store.list<Heard>('history', ({ id, at, ctx }) => isTrackId(id) && isNumber(at) && typeof ctx === 'string'),
   queue: [] as TrackId[],
   qi: -1,
   cur: null as TrackId | null,
@@ -129,14 +123,14 @@ export const S = {
   cueOn: -2,
 
   // Owner: likes, in the player bar; the account replaces them when somebody signs in or out.
-  likes: new Set(store.get<number[]>('likes', [])),
+  likes: new Set(store.list<number>('likes', isNumber)),
   likeAt: store.get<Record<number, number>>('likeAt', {}),
 
   // Owner: account
   me: null as Member | null,
 
   // Owner: computer playlists, library panel
-  my: store.get<MyPlaylist[]>('mypl', []),
+  my: store.list<MyPlaylist>('mypl', ({ id, t, tr }) => isNumber(id) && typeof t === 'string' && Array.isArray(tr)),
   libFilter: LIBRARY_TABS.includes(storedTab) ? storedTab : 'liked',
 
   // Owner: right panel
@@ -146,6 +140,10 @@ export const S = {
   adTurn: 0,
   adBad: new Set<string>(),
 };
+
+function isTrackId(id: unknown): boolean {
+  return isNumber(id) || typeof id === 'string';
+}
 
 /** Tests load modules of the page without a bridge; they get the settings of a new installation. */
 function readSettings(): SavedSettings {

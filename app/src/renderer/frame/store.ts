@@ -6,14 +6,19 @@ const PREFIX = 'tvr.';
 export type Store = typeof store;
 
 export const store = {
-  /** The stored value, or `otherwise` when there is none or it can't be read. */
+  /** The stored value; `otherwise` when there is none, or something of another kind. */
   get<T>(key: string, otherwise: T): T {
     try {
-      const text = localStorage.getItem(PREFIX + key);
-      return text === null ? otherwise : ((JSON.parse(text) as T) ?? otherwise);
+      const value = JSON.parse(localStorage.getItem(PREFIX + key) ?? 'null');
+      return kindOf(value) === kindOf(otherwise) ? value : otherwise;
     } catch {
       return otherwise;
     }
+  },
+
+  /** A stored list, without the entries that are damaged. */
+  list<T>(key: string, isWhole: (entry: Partial<T>) => boolean): T[] {
+    return this.get<T[]>(key, []).filter((entry) => entry !== null && isWhole(entry));
   },
 
   /** Keeps a value. Where the storage is full or closed the page goes on with what it has in memory. */
@@ -25,3 +30,9 @@ export const store = {
     }
   },
 };
+
+export const isNumber = (value: unknown): boolean => typeof value === 'number';
+
+function kindOf(value: unknown): string {
+  return Array.isArray(value) ? 'list' : value === null ? 'nothing' : typeof value;
+}

@@ -6,7 +6,7 @@ import { toast } from './dialogs.ts';
 import { current, render } from './nav.ts';
 import { onAttribute, onEvent } from './registry.ts';
 import { S, type TrackId } from './state.ts';
-import { store } from './store.ts';
+import { isNumber, store } from './store.ts';
 import { t } from './text.ts';
 
 const KEPT = 2000;
@@ -16,7 +16,7 @@ let menu: HTMLElement | undefined;
 
 /** Ids of the songs that don't shape the recommendations. */
 export function tasteEx(): number[] {
-  return store.get<number[]>('tasteEx', []);
+  return store.list('tasteEx', isNumber);
 }
 
 export function closeTasteMenu(): void {

@@ -1,11 +1,9 @@
 // The page's texts, and how it writes times, numbers and countries. The tables are a script of their own that is
 // loaded before this one, so a table can be replaced without the program.
-import { esc, html, type Markup } from '../../../common/html.ts';
+import { html, type Markup } from '../../../common/html.ts';
 import { LANG, S } from './state.ts';
 
-export { esc };
-
-export type TextTable = Record<string, string>;
+type TextTable = Record<string, string>;
 
 declare global {
   var I18N: Record<string, TextTable>;
@@ -26,11 +24,6 @@ export function t(key: string, params?: Record<string, string | number>): string
   let text = one ? from[`${key}.one`]! : has.call(from, key) ? from[key]! : key;
   for (const [name, value] of Object.entries(params ?? {})) text = text.split(`{${name}}`).join(String(value));
   return text;
-}
-
-/** Every key of the English table. */
-export function textKeys(): string[] {
-  return Object.keys(english);
 }
 
 /** The element with that id, which the caller knows to be there. */

@@ -49,7 +49,6 @@ test('the bar says what it does', async () => {
     'text: Song 1',
     'button "Mina Room"',
     'button "Like" [pressed]',
-    'button "Add to playlist"',
     'button "Lyrics"',
     'button "Previous song"',
     'button "Play"',
@@ -170,10 +169,10 @@ test('a table without pictures shows the bars in place of the number', async () 
       }),
     );
   await page.locator('.trow[data-id="1"] .n').click();
-  expect(await cells()).toEqual(['running', '2']);
+  await expect.poll(cells).toEqual(['running', '2']);
   await page.locator('.trow[data-id="1"] .n').click();
-  expect(await cells()).toEqual(['paused', '2']);
+  await expect.poll(cells).toEqual(['paused', '2']);
   await page.click('#b-next');
-  expect(await cells()).toEqual(['1', 'running']);
+  await expect.poll(cells).toEqual(['1', 'running']);
   await stage.close();
 });

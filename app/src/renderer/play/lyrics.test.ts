@@ -77,7 +77,7 @@ test('the lyrics of another song open in a dialog while the music plays on', asy
   await page.keyboard.press('Escape');
   expect([await page.locator('dialog').count(), await stage.bar()]).toEqual([0, ['Song 1', 'Pause']]);
   await page.click('.trow [data-cc="2"]');
-  await page.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: 'Close' }).click();
   expect([await page.locator('dialog').count(), stage.calls('lyrics').length]).toEqual([0, 1]);
   await stage.close();
 });

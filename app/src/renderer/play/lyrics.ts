@@ -2,6 +2,7 @@
 import { html } from '../../../common/html.ts';
 import { idOf, img } from '../frame/catalog.ts';
 import { closeDlg, openDlg } from '../frame/dialogs.ts';
+import { say } from '../frame/labels.ts';
 import { put } from '../frame/put.ts';
 import { atStart, onAttribute } from '../frame/registry.ts';
 import { type Cue, S, type Song, type TrackId, tvr } from '../frame/state.ts';
@@ -44,7 +45,7 @@ export async function loadLyricsInto(x: Song, elementId: string): Promise<void> 
 export function lyricsDlg(x: Song): void {
   const id = `lyr-${String(x.id).replace(/[^\w-]/g, '_')}`;
   openDlg(
-    html`<div class="side-head"><h2>${x.t}</h2><button class="ibtn" data-lyrclose title="${t('ch.cancel')}" aria-label="${t('ch.cancel')}">${icon('i-close')}</button></div><div class="lyr-text" id="${id}" tabindex="0"><div class="spin"></div></div>`,
+    html`<div class="side-head"><h2>${x.t}</h2><button class="ibtn" data-lyrclose title="${say('close')}" aria-label="${say('close')}">${icon('i-close')}</button></div><div class="lyr-text" id="${id}" tabindex="0"><div class="spin"></div></div>`,
     closeDlg,
     'lyr-dlg',
   );

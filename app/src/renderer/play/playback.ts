@@ -13,10 +13,6 @@ import { after, before, onlyKnown, shuffled } from './queue.ts';
 import { finishReport, movedTo, startReport, tickReport } from './report.ts';
 import { dragBar, keyBar } from './sliders.ts';
 
-export { paintOutbox, sendNow, sendStatus } from './outbox.ts';
-export { finishReport, srcOf, tickReport } from './report.ts';
-export { dragBar, keyBar } from './sliders.ts';
-
 /** After this many seconds `prev` goes to the start of the song and not to the one before. */
 const RESTART = 3;
 /** So many songs in a row may fail before playing stops; the next one is tried after so many milliseconds. */

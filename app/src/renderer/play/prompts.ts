@@ -3,7 +3,7 @@ import { html, type Markup } from '../../../common/html.ts';
 import type { PromptAnswer } from '../../bridge/records.ts';
 import { isCat } from '../frame/catalog.ts';
 import { toast } from '../frame/dialogs.ts';
-import { myArtists } from '../frame/member.ts';
+import { canSignIn, myArtists } from '../frame/member.ts';
 import { onAttribute, onMember, registered } from '../frame/registry.ts';
 import { S, type Song, tvr } from '../frame/state.ts';
 import { t } from '../frame/text.ts';
@@ -50,7 +50,7 @@ export function prmPaint(slot: HTMLElement, answer: PromptAnswer | null): void {
 }
 
 export function prmHtml(id: number, answer: PromptAnswer | null): Markup {
-  if (!answer || answer.state === 'off') return html``;
+  if (!answer || answer.state === 'off' || (answer.state === 'login' && !canSignIn)) return html``;
   if (answer.state === 'public') {
     return html`<h4>${icon('i-sparkle')}${t('prm.h')}<button class="link" data-prmcopy="${id}">${icon('i-copy')}${t('prm.copy')}</button></h4><p class="prm-t">${answer.text}</p><button class="link" data-prmmore="${id}" aria-expanded="false" hidden>${t('prm.more')}</button>`;
   }

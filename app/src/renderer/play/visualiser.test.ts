@@ -35,9 +35,10 @@ test('the bars rise with the music and sink when it pauses', async () => {
   expect(await levels()).toEqual([0, 0, 0, 0, 0, 0, 0]);
   await stage.play(1);
   await expect.poll(async () => Math.max(...(await levels())), { timeout: 60_000 }).toBeGreaterThan(0.3);
-  expect([await ink(), await page.locator('#player.viz-on').count()]).toEqual([true, 1]);
+  await expect.poll(ink, { timeout: 60_000 }).toBe(true);
+  expect(await page.locator('#player.viz-on').count()).toBe(1);
   await page.click('#b-play');
-  expect(await page.locator('#player.viz-on').count()).toBe(0);
+  await page.locator('#player:not(.viz-on)').waitFor();
   await expect.poll(() => page.evaluate(() => player.Viz.raf), { timeout: 60_000 }).toBe(0);
   expect([Math.max(...(await levels())) <= 0.004, await ink()]).toEqual([true, false]);
   await stage.close();

@@ -5,6 +5,7 @@ import type { Album, Site } from '../../../common/snapshot.ts';
 import type { ArtistChannel } from '../../bridge/records.ts';
 import { gl, img, isCat, makerOf } from '../frame/catalog.ts';
 import { gmBtn } from '../frame/games.ts';
+import { say } from '../frame/labels.ts';
 import { myArtists } from '../frame/member.ts';
 import { current } from '../frame/nav.ts';
 import { put } from '../frame/put.ts';
@@ -15,7 +16,7 @@ import { icon, networkIcon } from '../icons.ts';
 import { marks } from '../play/bar.ts';
 import { LIVE, loadLiveLyrics } from '../play/lyrics.ts';
 import { prmFillAll, prmSlot } from '../play/prompts.ts';
-import { ART_OV, albArt } from '../views/cards.ts';
+import { ART_OV, albArt, direction } from '../views/cards.ts';
 import { networkName, snsUrl } from '../views/networks.ts';
 
 const QUEUED = 40;
@@ -139,7 +140,7 @@ function contentOf(song: Song | undefined, channel: ArtistChannel | undefined, s
 }
 
 function modeHead(title: string): Markup {
-  const close = t('ch.cancel');
+  const close = say('close');
   return html`<div class="side-head"><h2>${title}</h2><button class="ibtn" data-act="side-artist" title="${close}" aria-label="${close}">${icon('i-close')}</button></div>`;
 }
 
@@ -230,7 +231,7 @@ function albumCard(kind: string, id: TrackId, title: string, picture: string, he
 function mini(song: Song, does: Markup, sub: string): Markup {
   return html`<div class="mini ${marks(song.id)}" role="button" tabindex="0" ${does}><span class="pic">${
     song.i ? html`<img src="${img(song.i)}" alt="">` : icon('i-note')
-  }${ART_OV}</span><span class="cut"><b class="cut">${song.t}</b><span class="sub cut">${sub}</span></span><span class="t num">${fmt(song.d)}</span></div>`;
+  }${ART_OV}</span><span class="cut"><b class="cut" ${direction(song.t)}>${song.t}</b><span class="sub cut">${sub}</span></span><span class="t num">${fmt(song.d)}</span></div>`;
 }
 
 function genres(keys: readonly string[] | undefined): string {

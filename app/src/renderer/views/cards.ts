@@ -141,6 +141,7 @@ export function trackRows(ids: readonly TrackId[], opt: RowOptions = {}): Markup
     opt.noAlbum && !opt.compact && 'noalb',
     !table.number && 'nonum',
     opt.order && 'ordering',
+    opt.my === undefined && !isRouted('data-add') && 'noadd',
   ];
   return html`<div class="${cls.filter(Boolean).join(' ')}" data-ctx="${opt.ctx}" role="grid">${
     !opt.compact && headRow(table)

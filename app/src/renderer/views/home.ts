@@ -16,7 +16,17 @@ import { homeSeed, newOpening, type SavedSeed, saltOf, seedRand } from '../intro
 import { seenAdd, seenMap } from '../intro/seen.ts';
 import { popularNow, type Release, type Shelves, shelves } from '../intro/shelves.ts';
 import { newRows } from './browse.ts';
-import { ART_OV, cardAlbum, cardArtist, cardPlaylist, cardTrack, mosaic, PC_BADGE, picture } from './cards.ts';
+import {
+  ART_OV,
+  cardAlbum,
+  cardArtist,
+  cardPlaylist,
+  cardTrack,
+  direction,
+  mosaic,
+  PC_BADGE,
+  picture,
+} from './cards.ts';
 
 const TILES = 16;
 const BACK_IN = 12;
@@ -131,7 +141,7 @@ function firstBlock(): Markup {
 }
 
 function tile(song: Song): Markup {
-  return html`<button class="tile" data-qid="${song.id}" title="${song.t}"><span class="pic">${picture(img(song.i)) || icon('i-note')}${song.loc && PC_BADGE}${ART_OV}</span><span><b class="cut">${song.t}</b><span class="sub cut">${makerOf(song)}</span></span></button>`;
+  return html`<button class="tile" data-qid="${song.id}" title="${song.t}"><span class="pic">${picture(img(song.i)) || icon('i-note')}${song.loc && PC_BADGE}${ART_OV}</span><span><b class="cut" ${direction(song.t)}>${song.t}</b><span class="sub cut" ${direction(makerOf(song))}>${makerOf(song)}</span></span></button>`;
 }
 
 // ---- featured playlists
@@ -151,7 +161,7 @@ function feature(playlist: Playlist): Markup {
       .slice(0, PEEK)
       .map(
         (song) =>
-          html`<span><span class="pic">${picture(img(song.i))}</span><span class="cut">${song.t}<span class="sub"> · ${makerOf(song)}</span></span><span class="num">${fmt(song.d)}</span></span>`,
+          html`<span><span class="pic">${picture(img(song.i))}</span><span class="cut" ${direction(song.t)}>${song.t}<span class="sub"> · ${makerOf(song)}</span></span><span class="num">${fmt(song.d)}</span></span>`,
       )}</span></button>`;
 }
 
@@ -170,7 +180,7 @@ function mainStyle(site: Site): string {
 
 /** Fixed when the page starts: the day's rows stay as they are for its life. */
 function fixSeed(): number {
-  const saved = store.get<SavedSeed | null>('homeSeed', null);
+  const saved = store.get<Partial<SavedSeed>>('homeSeed', {});
   const { seed, save } = homeSeed(saved, Date.now(), new Date().getTimezoneOffset());
   store.set('homeSeed', save);
   return seed;

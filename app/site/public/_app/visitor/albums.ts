@@ -6,7 +6,13 @@ import { ownClass, songList } from './lists.ts';
 import { emptyState, section } from './markup.ts';
 import { coverOf, page, t, tn, views } from './page.ts';
 
+/** Covers that the server drew, by the address that names their version. */
+let served = new Set<string>();
+
 export function setUpAlbums(): void {
+  served = new Set(
+    Array.from(page.content?.querySelectorAll('img.tvr-album-cover') ?? [], (img) => img.getAttribute('src')!),
+  );
   views.set('albums', () => {
     const title = t('nav.albums');
     return { title, main: section({ title, name: 'tvr-view-albums' }, albumCards(page.data.albums)) };
@@ -36,7 +42,9 @@ function albumPage(album: PageAlbum): Markup {
 
 function cover(album: PageAlbum, alt: string, loading?: Markup): Markup {
   const src = coverOf(album);
+  // Seen already, it stands in until the same picture has come from the address without a version.
+  const before = served.has(album.cover) && html` style="background-image:url('${album.cover}')"`;
   return src
-    ? html`<img class="tvr-album-cover" src="${src}" alt="${alt}" width="200" height="200"${loading}>`
+    ? html`<img class="tvr-album-cover" src="${src}" alt="${alt}" width="200" height="200"${loading}${before}>`
     : html`<span class="tvr-album-cover is-empty"></span>`;
 }

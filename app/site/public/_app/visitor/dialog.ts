@@ -1,10 +1,21 @@
-// The one dialog of the visitor page.
+// The dialog of the visitor page, and what every window over the page needs.
 import { html, type Markup } from '../../../../common/html.ts';
 import { t } from './page.ts';
 
+/** Windows that are open, the uppermost last. */
+const windows: HTMLElement[] = [];
 let modal: HTMLElement | undefined;
 /** Gets the focus back. */
 let opener: HTMLElement | undefined;
+
+/** Nothing behind the uppermost window can be reached, neither by the keyboard nor by a screen reader. */
+export function setWindow(element: HTMLElement, isOpen: boolean): void {
+  const at = windows.indexOf(element);
+  if (at >= 0) windows.splice(at, 1);
+  if (isOpen) windows.push(element);
+  const top = windows.at(-1);
+  for (const part of document.body.children) (part as HTMLElement).inert = top !== undefined && part !== top;
+}
 
 /** Gives the element that holds `body`. */
 export function openModal(title: string, body: Markup, from?: HTMLElement): HTMLElement {
@@ -15,6 +26,7 @@ export function openModal(title: string, body: Markup, from?: HTMLElement): HTML
   part('body').innerHTML = body.text;
   part('close').ariaLabel = t('modal.close');
   modal.hidden = false;
+  setWindow(modal, true);
   modal.querySelector('.tvr-modal-box')!.scrollTop = 0;
   part('close').focus();
   return part('body');
@@ -24,6 +36,7 @@ export function openModal(title: string, body: Markup, from?: HTMLElement): HTML
 export function closeModal(): boolean {
   if (!modal || modal.hidden) return false;
   modal.hidden = true;
+  setWindow(modal, false);
   opener?.focus();
   return true;
 }

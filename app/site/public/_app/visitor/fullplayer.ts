@@ -1,4 +1,5 @@
 // The player in full, for narrow screens: it comes up from the bar and is pulled down again.
+import { setWindow } from './dialog.ts';
 import { largePicture, smallPicture } from './page.ts';
 import { currentSong, onSong } from './queue.ts';
 
@@ -46,6 +47,7 @@ export function openFull(): void {
   showPicture();
   requestAnimationFrame(() => {
     full.classList.add('is-open');
+    setWindow(full, true);
     document.body.classList.add('tvr-lock');
     full.querySelector<HTMLElement>('.tvr-fp-close')?.focus();
   });
@@ -56,6 +58,7 @@ export function closeFull(): void {
   globalThis.TVR_GAMES?.pause();
   letGo();
   full.classList.remove('is-open');
+  setWindow(full, false);
   document.body.classList.remove('tvr-lock');
   setTimeout(() => {
     full.hidden = !isOpen();

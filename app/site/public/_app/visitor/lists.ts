@@ -161,7 +161,8 @@ function loadMore(number: number, focus: boolean): void {
     else if (!focus) watcher?.observe(end);
   }
   runRowSteps();
-  if (focus) rows.querySelector<HTMLElement>(`[data-i="${from}"] .tvr-play`)?.focus();
+  // The first new row stands where the button stood. Scrolling by itself would load the next rows.
+  if (focus) rows.querySelector<HTMLElement>(`[data-i="${from}"] .tvr-play`)?.focus({ preventScroll: true });
 }
 
 /** A list grows when its end comes near, but only once the visitor really scrolls: first it shows its first rows. */

@@ -49,6 +49,7 @@ export function openPage(data: PageData): void {
     still: matchMedia(STILL),
     origin: relayedOrigin(document.documentElement.getAttribute('data-tvr-o') ?? ''),
   } satisfies Page);
+  if (page.content) page.content.tabIndex = -1;
   TVR.data = data;
   TVR.genreName = genreName;
 }

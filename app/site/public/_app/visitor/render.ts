@@ -18,12 +18,15 @@ export function render(keep = false): void {
   const view = views.get(at.view)?.(at.id, at.top);
   if (!view) return;
 
+  const hadFocus = page.content?.contains(document.activeElement);
   if (page.content) page.content.innerHTML = view.main.text;
   document.body.dataset['tvrView'] = /^[a-z]+$/.test(at.view) ? at.view : 'home';
   document.title = at.view ? titleOf(view) : homeTitle();
   runRenderSteps(at);
   runRowSteps();
   view.drawn?.();
+  // Whoever goes on by keyboard begins at the new view, not at the head of the page.
+  if (hadFocus) page.content?.focus({ preventScroll: true });
   if (!keep) scrollTo(0, at.view ? heroEnd() : 0);
 }
 

@@ -100,8 +100,19 @@ function makePop(): HTMLElement {
   const made = document.createElement('div');
   made.className = 'tvr-pop';
   made.role = 'menu';
+  made.addEventListener('keydown', moveFocus);
   document.body.append(made);
   return made;
+}
+
+/** From one entry to the next, and round from the last to the first. */
+function moveFocus(event: KeyboardEvent): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!pop || !step) return;
+  event.preventDefault();
+  const items = Array.from(pop.children) as HTMLElement[];
+  const at = items.indexOf(document.activeElement as HTMLElement);
+  items.at((at + step) % items.length)?.focus();
 }
 
 /** Under the button, ending where it ends; above it where the window has no room below. */
