@@ -10,6 +10,8 @@ import { TONGUES, type Tongue } from './words.ts';
 const DAY = 86_400;
 const YEARS = 3;
 const SONGS_AN_ARTIST = 14;
+/** How much more a song is played that has a recording of its own. */
+const HIT = 12;
 const GLOBAL_CHART = 500;
 const GENRE_CHART = 200;
 const GENRE_SPREAD: Record<string, number> = {
@@ -127,7 +129,7 @@ class Maker {
     const artist = ARTISTS[index] ?? this.invent(random);
     const id = 1001 + index;
     const handle = `${romanHandle(artist.name) || `artist-${artist.cc.toLowerCase()}`}-${id}`;
-    const fame = Math.exp(normal(random) * 1.3 + (index < ARTISTS.length ? 1.6 : 0));
+    const fame = Math.exp(normal(random) * 0.8 + (index < ARTISTS.length ? 1.6 : 0));
     const since = this.now - Math.floor((0.02 + random() ** 1.6) * YEARS * 365 * DAY);
     const home = this.options.home?.(handle) ?? `${this.options.base}/@${handle}/`;
     const site: Site = {
@@ -192,7 +194,8 @@ class Maker {
     const recording = own ?? bestRecording(options.recordings, genres, language, hash(key));
     const seconds = Math.round(Math.min(480, Math.max(74, 204 + normal(random) * 42)));
     const age = (this.now - f) / DAY;
-    const heat = fame * Math.exp(normal(random)) * (0.35 + Math.exp(-age / 60));
+    // Every artist has a hit or two. Songs that sound as they are called are heard first.
+    const heat = fame * Math.exp(normal(random) * 1.5) * (0.35 + Math.exp(-age / 60)) * (own ? HIT : 1);
     const track: Track = {
       id,
       t: title,

@@ -75,13 +75,27 @@ describe('the first drawing', () => {
         active: document.querySelector('.tvr-menu [aria-current]')?.textContent,
         pictures: place('.tvr-album-cover, .tvr-song-art'),
         texts: place('.tvr-album-title, .tvr-song-artist, .tvr-song-album, .tvr-song-lyrics-text'),
-        songs: Array.from(
-          document.querySelectorAll('.tvr-ssr-link, .tvr-track-title'),
-          (title) => title.textContent,
-        ).slice(0, 10),
+        songs: place('.tvr-ssr-link, .tvr-track-title'),
         rows: place('.tvr-ssr-thumb, .tvr-play'),
       };
     });
+
+  // Two pages serve all cases: most of what a page costs is its first moment.
+  let served: Page;
+  let drawn: Page;
+  const errors: string[] = [];
+  beforeAll(async () => {
+    const openWithout = (files: string) =>
+      world.open('/', {
+        async prepare(page) {
+          page.on('pageerror', ({ stack }) => errors.push(String(stack)));
+          await answerPictures(page);
+          await page.route(files, (route) => route.abort());
+        },
+      });
+    // The font may come at any time, with and without scripts.
+    [served, drawn] = await Promise.all([openWithout(/visitor\.js|fonts/), openWithout(/fonts/)]);
+  });
 
   test.each([
     ['home', () => '/'],
@@ -92,11 +106,13 @@ describe('the first drawing', () => {
     ['a song with lyrics', () => `/song/${idOf('Night Rain')}`],
     ['a song of an album', () => `/song/${idOf('Song 2')}`],
   ])('of %s stands where the server drew it', async (_, path) => {
-    const served = await visit(path(), { javaScriptEnabled: false });
-    // The font may come at any time, with and without scripts.
-    const drawn = await visit(path(), {}, (page) => page.route('**/fonts/**', (route) => route.abort()));
+    await Promise.all([served, drawn].map((page) => page.goto(world.line.url + path())));
     await drawn.waitForSelector('body[data-tvr-view]');
-    expect(await look(drawn)).toEqual(await look(served));
+    for (const width of [1440, 390]) {
+      await Promise.all([served, drawn].map((page) => page.setViewportSize({ width, height: 900 })));
+      expect(await look(drawn)).toEqual(await look(served));
+    }
+    expect(errors).toEqual([]);
   });
 
   test('waits for the language, and leaves a reader where they are when it never comes', async () => {
@@ -166,21 +182,22 @@ test('moving about loads no page and asks the site for nothing', async () => {
   expect(own).toEqual(['GET /albums']);
 });
 
-test.each([
-  ['/#/tracks/top', '/songs?sort=top', 'All tracks | Tide'],
-  ['/#/top', '/?sort=top', 'Tide — Mia'],
-  ['/#/album/nope', '/album/nope', 'Tide'],
-  ['/#/links', '/#/links', 'Links | Tide'],
-  ['/#/foo', '/#/foo', 'Tide — Mia'],
-])('%s of former days shows %s', async (old, address, title) => {
-  const page = await visit(old);
-  await page.waitForSelector('body[data-tvr-view]');
-  expect([page.url(), await page.title(), await page.evaluate(() => history.length)]).toEqual([
-    world.line.url + address,
-    title,
-    // One for the empty page that each tab begins with.
-    2,
-  ]);
+test('addresses of former days show the views of today, and stay one step in the history', async () => {
+  const page = await visit('/');
+  for (const [old, address, title] of [
+    ['/#/tracks/top', '/songs?sort=top', 'All tracks | Tide'],
+    ['/#/top', '/?sort=top', 'Tide — Mia'],
+    ['/#/album/nope', '/album/nope', 'Tide'],
+    ['/#/links', '/#/links', 'Links | Tide'],
+    ['/#/foo', '/#/foo', 'Tide — Mia'],
+  ]) {
+    await page.goto('about:blank');
+    const steps = await page.evaluate(() => history.length);
+    await page.goto(world.line.url + old);
+    await page.waitForSelector('body[data-tvr-view]');
+    const now = [page.url(), await page.title(), await page.evaluate(() => history.length)];
+    expect(now).toEqual([world.line.url + address, title, steps + 1]);
+  }
 });
 
 test('a list grows by tens and changes its order in place', async () => {
@@ -295,13 +312,7 @@ test('titles stay texts in every view', async () => {
 });
 
 test('the search finds words in any order, and lyrics on request', async () => {
-  const page = await visit('/albums', {}, (made) =>
-    made.route('**/api/lyrics*', (route) => {
-      lyricsAsked.push(route.request().url());
-      return route.fulfill({ json: { v: 1, fp: '', l: { [idOf('Untold')]: 'Nobody knows\nwhere the lanterns go' } } });
-    }),
-  );
-  const lyricsAsked: string[] = [];
+  const page = await visit('/albums');
   await page.waitForSelector('#tvr-search input');
   const found = async (query: string) => {
     await search(page, query);
@@ -317,13 +328,15 @@ test('the search finds words in any order, and lyrics on request', async () => {
   await page.click('text=Search lyrics too');
   await page.waitForSelector('text=Found in lyrics');
   expect(await titles(page)).toEqual(['Untold']);
+  expect(asked('/api/lyrics')).toEqual([expect.stringMatching(/^GET \/api\/lyrics\?v=[a-z0-9]+$/)]);
   expect(await page.textContent('.tvr-search-snip')).toBe(' · “where the lanterns go”');
   expect(await page.evaluate(() => document.activeElement?.matches('[data-search-ly]'))).toBe(true);
   expect(await found('knows/lanterns #1')).toEqual([]);
   await page.reload();
   await expect.poll(() => page.inputValue('.is-big input'), SOON).toBe('knows/lanterns #1');
   expect(await found('knows')).toEqual(['Untold']);
-  expect(lyricsAsked).toEqual([expect.stringMatching(/\/api\/lyrics\?v=[a-z0-9]+$/), lyricsAsked[0]]);
+  // Once more after the reload, and only then.
+  expect(asked('/api/lyrics')).toHaveLength(2);
 });
 
 test('without an answer the search goes on without lyrics', async () => {
@@ -483,10 +496,7 @@ async function visit(
     ...options,
     async prepare(page) {
       page.on('pageerror', ({ stack }) => errors.push(String(stack)));
-      // The service's default pictures.
-      await page.route(`${SERVICE_ORIGIN}/img/**`, (route) =>
-        route.fulfill({ contentType: 'image/svg+xml', body: PICTURE }),
-      );
+      await answerPictures(page);
       onTestFinished(async () => {
         await page.context().close();
         expect(errors).toEqual([]);
@@ -494,6 +504,13 @@ async function visit(
       await prepare?.(page);
     },
   });
+}
+
+/** The service's default pictures. */
+async function answerPictures(page: Page): Promise<void> {
+  await page.route(`${SERVICE_ORIGIN}/img/**`, (route) =>
+    route.fulfill({ contentType: 'image/svg+xml', body: PICTURE }),
+  );
 }
 
 /** From noon on, time passes only with `clock.runFor`. */

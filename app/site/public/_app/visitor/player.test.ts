@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { addAlbum, expectOk } from '../../../../../local/site/seed.ts';
 import { openTestSite, soon, type TestSite } from './testsite.ts';
 import type {} from './tvr.ts';
@@ -51,39 +51,185 @@ const seconds = async (page: Page) => {
 /** Until the song has come so far. */
 const heard = (page: Page, from: number) => soon(() => seconds(page)).toBeGreaterThanOrEqual(from);
 
-test('listening to a site while moving about in it', async () => {
-  const page = await openSongs();
-  const rows = page.locator('.tvr-track');
-  // Without scrolling there, which would load the next songs by itself.
-  const loadMore = () => page.getByRole('button', { name: 'Load more' }).dispatchEvent('click');
-  expect(await rows.count()).toBe(10);
-  expect(await page.title()).toBe('All tracks | My Music');
+// Most of their time goes by in listening.
+describe.concurrent('on its way', () => {
+  test('listening to a site while moving about in it', async () => {
+    const page = await openSongs();
+    const rows = page.locator('.tvr-track');
+    // Without scrolling there, which would load the next songs by itself.
+    const loadMore = () => page.getByRole('button', { name: 'Load more' }).dispatchEvent('click');
+    expect(await rows.count()).toBe(10);
+    expect(await page.title()).toBe('All tracks | My Music');
 
-  const third = (await titles(page))[2];
-  await rows.nth(2).click();
-  expect(await page.locator('#tvr-player').isVisible()).toBe(true);
-  expect(await current(page)).toBe(third);
-  expect(await said(page)).toEqual([PLAYING_FROM]);
+    const third = (await titles(page))[2];
+    await rows.nth(2).click();
+    expect(await page.locator('#tvr-player').isVisible()).toBe(true);
+    expect(await current(page)).toBe(third);
+    expect(await said(page)).toEqual([PLAYING_FROM]);
 
-  await loadMore();
-  expect(await rows.count()).toBe(20);
-  expect(await isFocused(rows.nth(10).locator('.tvr-play'))).toBe(true);
+    await loadMore();
+    expect(await rows.count()).toBe(20);
+    expect(await isFocused(rows.nth(10).locator('.tvr-play'))).toBe(true);
 
-  await heard(page, 1);
-  site.line.asked.length = 0;
-  await page.getByRole('link', { name: 'Albums' }).first().click();
-  expect(new URL(page.url()).pathname).toBe('/albums');
-  await heard(page, (await seconds(page)) + 1);
-  expect(site.line.asked.filter((one) => !/ \/(a|c|i|_app)\//.test(one))).toEqual([]);
+    await heard(page, 1);
+    const asked: string[] = [];
+    page.on('request', (request) => asked.push(new URL(request.url()).pathname));
+    await page.getByRole('link', { name: 'Albums' }).first().click();
+    expect(new URL(page.url()).pathname).toBe('/albums');
+    await heard(page, (await seconds(page)) + 1);
+    expect(asked.filter((path) => !/^\/(a|c|i|_app)\//.test(path))).toEqual([]);
 
-  const all = await page.evaluate(() => TVR.data!.tracks.map(({ title }) => title));
-  for (let i = 0; i < 22; i++) await bar(page, 'Next').click();
-  expect(await current(page)).toBe(all[24]);
-  await bar(page, 'Next').click();
-  expect(await current(page)).toBe(all[24]);
-  await bar(page, 'Play').click();
-  expect(await current(page)).toBe(all[0]);
-  await page.context().close();
+    const all = await page.evaluate(() => TVR.data!.tracks.map(({ title }) => title));
+    for (let i = 0; i < 22; i++) await bar(page, 'Next').click();
+    expect(await current(page)).toBe(all[24]);
+    await bar(page, 'Next').click();
+    expect(await current(page)).toBe(all[24]);
+    await bar(page, 'Play').click();
+    expect(await current(page)).toBe(all[0]);
+    await page.context().close();
+  });
+
+  test('without a network the player waits for it', async () => {
+    const page = await openSongs({ prepare: (opened) => opened.clock.install() });
+    const first = (await titles(page))[0];
+    await page.context().setOffline(true);
+    await page.clock.pauseAt(Date.now() + 3_600_000);
+    await page.locator('.tvr-track').first().click();
+    await page.clock.runFor(60_000);
+    expect(await current(page)).toBe(first);
+    expect(await notice(page)).toBe('');
+
+    // No timer can run now.
+    await page.context().setOffline(false);
+    await heard(page, 1);
+    expect(await current(page)).toBe(first);
+    await page.context().close();
+  });
+
+  test('places in a song, and the media keys', async () => {
+    const page = await openSongs({
+      async prepare(opened) {
+        await opened.addInitScript(() => {
+          const keys: Record<string, () => void> = {};
+          MediaSession.prototype.setActionHandler = (key, run) => Object.assign(keys, { [key]: run });
+          Object.assign(window, { keys });
+        });
+      },
+    });
+    const press = (key: string) =>
+      page.evaluate((name) => (window as unknown as { keys: Record<string, () => void> }).keys[name]!(), key);
+    const names = await titles(page);
+    const rows = page.locator('.tvr-track');
+    await rows.nth(0).click();
+    await bar(page, 'Previous').click();
+    expect(await current(page)).toBe(names[0]);
+
+    await rows.nth(7).click();
+    await heard(page, 1);
+    await seek(page).fill('500');
+    await heard(page, 15);
+    await bar(page, 'Previous').click();
+    expect(await seconds(page)).toBeLessThan(10);
+    expect(await current(page)).toBe(names[7]);
+
+    await heard(page, 1);
+    await seek(page).fill('500');
+    await heard(page, 15);
+    // A press on the song that plays pauses it and never starts it anew.
+    await rows.nth(7).click();
+    await bar(page, 'Play').waitFor();
+    await press('play');
+    await heard(page, 16);
+    expect(await page.evaluate(() => navigator.mediaSession.metadata!.title)).toBe(names[7]);
+    await press('previoustrack');
+    expect(await current(page)).toBe(names[6]);
+    await press('nexttrack');
+    expect(await current(page)).toBe(names[7]);
+
+    // By itself the next song follows.
+    await heard(page, 1);
+    await seek(page).fill('990');
+    await soon(() => current(page)).toBe(names[8]);
+    await page.context().close();
+  });
+
+  test('the menu of a song puts it behind the current one', async () => {
+    const page = await openSongs();
+    const names = await titles(page);
+    const choose = async (row: number, entry: string) => {
+      await page.locator('.tvr-track').nth(row).locator('[data-more]').click();
+      await page.getByRole('menuitem', { name: entry }).click();
+    };
+    await page.locator('.tvr-track').nth(0).click();
+    await choose(4, 'Play next');
+    expect(await said(page)).toContain('Plays next');
+    const heardNames = [];
+    for (let i = 0; i < 5; i++) {
+      await bar(page, 'Next').click();
+      heardNames.push(await current(page));
+    }
+    expect(heardNames).toEqual([4, 1, 2, 3, 5].map((i) => names[i]));
+
+    const more = page.locator('.tvr-track').nth(2).locator('[data-more]');
+    await more.click();
+    await page.keyboard.press('Escape');
+    expect(await page.getByRole('menu').count()).toBe(0);
+    expect(await isFocused(more)).toBe(true);
+    await choose(2, 'Song page');
+    expect(await page.locator('h1').last().textContent()).toBe(names[2]);
+    await page.context().close();
+  });
+
+  test('the volume is remembered', async () => {
+    const page = await openSongs();
+    const slider = page.locator('#tvr-player').getByRole('slider', { name: 'Volume' });
+    await page.locator('.tvr-track').first().click();
+    expect(await slider.inputValue()).toBe('100');
+    await slider.fill('35');
+    await page.reload();
+    await page.locator('.tvr-track').first().click();
+    expect(await slider.inputValue()).toBe('35');
+    await bar(page, 'Mute').click();
+    expect(await slider.inputValue()).toBe('0');
+    await bar(page, 'Unmute').click();
+    expect(await slider.inputValue()).toBe('35');
+    await page.context().close();
+  });
+
+  test('the player in full on a phone', async () => {
+    const page = await openSongs({ phone: true });
+    const full = page.getByRole('dialog', { name: 'Now playing' });
+    const art = bar(page, 'Open player');
+    await page.locator('.tvr-track').first().tap();
+    await art.tap();
+    await full.waitFor();
+    expect(await full.locator('.tvr-fp-title').textContent()).toBe((await titles(page))[0]);
+    await soon(() => isFocused(full.getByRole('button', { name: 'Close player' }))).toBe(true);
+
+    const touch = await page.context().newCDPSession(page);
+    const pull = async (from: { x: number; y: number }, by: number) => {
+      const at = (y: number) => ({ touchPoints: [{ x: from.x, y }] });
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', ...at(from.y) });
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', ...at(from.y + by) });
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    };
+    const isOpen = () => full.evaluate((element) => element.classList.contains('is-open'));
+    const hasComeUp = () => soon(async () => (await full.boundingBox())?.y).toBe(0);
+    await hasComeUp();
+    const slider = (await full.getByRole('slider').boundingBox())!;
+    await pull({ x: 200, y: 200 }, 90);
+    await hasComeUp();
+    await pull({ x: slider.x + 20, y: slider.y + slider.height / 2 }, 150);
+    expect(await isOpen()).toBe(true);
+    await pull({ x: 200, y: 200 }, 91);
+    await full.waitFor({ state: 'hidden' });
+    expect(await isFocused(art)).toBe(true);
+
+    await page.setViewportSize({ width: 1000, height: 700 });
+    await art.click();
+    expect(await full.count()).toBe(0);
+    await page.context().close();
+  });
 });
 
 /** Makes the page's audio elements known to the test. */
@@ -137,148 +283,6 @@ test('a broken connection: the song goes on where it stopped', async () => {
   await heard(page, broken + 2);
   const times = await shown.jsonValue();
   expect(times).toEqual(times.toSorted());
-  await page.context().close();
-});
-
-test('without a network the player waits for it', async () => {
-  const page = await openSongs({ prepare: (opened) => opened.clock.install() });
-  const first = (await titles(page))[0];
-  await page.context().setOffline(true);
-  await page.clock.pauseAt(Date.now() + 3_600_000);
-  await page.locator('.tvr-track').first().click();
-  await page.clock.runFor(60_000);
-  expect(await current(page)).toBe(first);
-  expect(await notice(page)).toBe('');
-
-  // No timer can run now.
-  await page.context().setOffline(false);
-  await heard(page, 1);
-  expect(await current(page)).toBe(first);
-  await page.context().close();
-});
-
-test('places in a song, and the media keys', async () => {
-  const page = await openSongs({
-    async prepare(opened) {
-      await opened.addInitScript(() => {
-        const keys: Record<string, () => void> = {};
-        MediaSession.prototype.setActionHandler = (key, run) => Object.assign(keys, { [key]: run });
-        Object.assign(window, { keys });
-      });
-    },
-  });
-  const press = (key: string) =>
-    page.evaluate((name) => (window as unknown as { keys: Record<string, () => void> }).keys[name]!(), key);
-  const names = await titles(page);
-  const rows = page.locator('.tvr-track');
-  await rows.nth(0).click();
-  await bar(page, 'Previous').click();
-  expect(await current(page)).toBe(names[0]);
-
-  await rows.nth(7).click();
-  await heard(page, 1);
-  await seek(page).fill('500');
-  await heard(page, 15);
-  await bar(page, 'Previous').click();
-  expect(await seconds(page)).toBeLessThan(10);
-  expect(await current(page)).toBe(names[7]);
-
-  await heard(page, 1);
-  await seek(page).fill('500');
-  await heard(page, 15);
-  // A press on the song that plays pauses it and never starts it anew.
-  await rows.nth(7).click();
-  await bar(page, 'Play').waitFor();
-  await press('play');
-  await heard(page, 16);
-  expect(await page.evaluate(() => navigator.mediaSession.metadata!.title)).toBe(names[7]);
-  await press('previoustrack');
-  expect(await current(page)).toBe(names[6]);
-  await press('nexttrack');
-  expect(await current(page)).toBe(names[7]);
-
-  // By itself the next song follows.
-  await heard(page, 1);
-  await seek(page).fill('990');
-  await soon(() => current(page)).toBe(names[8]);
-  await page.context().close();
-});
-
-test('the menu of a song puts it behind the current one', async () => {
-  const page = await openSongs();
-  const names = await titles(page);
-  const choose = async (row: number, entry: string) => {
-    await page.locator('.tvr-track').nth(row).locator('[data-more]').click();
-    await page.getByRole('menuitem', { name: entry }).click();
-  };
-  await page.locator('.tvr-track').nth(0).click();
-  await choose(4, 'Play next');
-  expect(await said(page)).toContain('Plays next');
-  const heardNames = [];
-  for (let i = 0; i < 5; i++) {
-    await bar(page, 'Next').click();
-    heardNames.push(await current(page));
-  }
-  expect(heardNames).toEqual([4, 1, 2, 3, 5].map((i) => names[i]));
-
-  const more = page.locator('.tvr-track').nth(2).locator('[data-more]');
-  await more.click();
-  await page.keyboard.press('Escape');
-  expect(await page.getByRole('menu').count()).toBe(0);
-  expect(await isFocused(more)).toBe(true);
-  await choose(2, 'Song page');
-  expect(await page.locator('h1').last().textContent()).toBe(names[2]);
-  await page.context().close();
-});
-
-test('the volume is remembered', async () => {
-  const page = await openSongs();
-  const slider = page.locator('#tvr-player').getByRole('slider', { name: 'Volume' });
-  await page.locator('.tvr-track').first().click();
-  expect(await slider.inputValue()).toBe('100');
-  await slider.fill('35');
-  await page.reload();
-  await page.locator('.tvr-track').first().click();
-  expect(await slider.inputValue()).toBe('35');
-  await bar(page, 'Mute').click();
-  expect(await slider.inputValue()).toBe('0');
-  await bar(page, 'Unmute').click();
-  expect(await slider.inputValue()).toBe('35');
-  await page.context().close();
-});
-
-test('the player in full on a phone', async () => {
-  const page = await openSongs({ phone: true });
-  const full = page.getByRole('dialog', { name: 'Now playing' });
-  const art = bar(page, 'Open player');
-  await page.locator('.tvr-track').first().tap();
-  await art.tap();
-  await full.waitFor();
-  expect(await full.locator('.tvr-fp-title').textContent()).toBe((await titles(page))[0]);
-  await soon(() => isFocused(full.getByRole('button', { name: 'Close player' }))).toBe(true);
-
-  const touch = await page.context().newCDPSession(page);
-  const pull = async (from: { x: number; y: number }, by: number) => {
-    const at = (y: number) => ({ touchPoints: [{ x: from.x, y }] });
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', ...at(from.y) });
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', ...at(from.y + by) });
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-  };
-  const isOpen = () => full.evaluate((element) => element.classList.contains('is-open'));
-  const hasComeUp = () => soon(async () => (await full.boundingBox())?.y).toBe(0);
-  await hasComeUp();
-  const slider = (await full.getByRole('slider').boundingBox())!;
-  await pull({ x: 200, y: 200 }, 90);
-  await hasComeUp();
-  await pull({ x: slider.x + 20, y: slider.y + slider.height / 2 }, 150);
-  expect(await isOpen()).toBe(true);
-  await pull({ x: 200, y: 200 }, 91);
-  await full.waitFor({ state: 'hidden' });
-  expect(await isFocused(art)).toBe(true);
-
-  await page.setViewportSize({ width: 1000, height: 700 });
-  await art.click();
-  expect(await full.count()).toBe(0);
   await page.context().close();
 });
 
