@@ -1,5 +1,5 @@
 // How the program begins and ends: the order of its notices, its one instance, and what is left for the next run.
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Player } from './driver.ts';
 import { fixture, inMain, lines } from './fixture/world.ts';
 
@@ -28,9 +28,10 @@ test.concurrent('quitting: the notice first, then the windows, each of which may
   });
   player.output.length = 0;
   await quit();
-  expect(lines(player)).toEqual(['before-quit']);
+  // What the program writes comes another way than its answers.
+  await vi.waitFor(() => expect(lines(player)).toEqual(['before-quit']));
   await quit();
-  expect(lines(player)).toEqual(['before-quit', 'before-quit', 'close']);
+  await vi.waitFor(() => expect(lines(player)).toEqual(['before-quit', 'before-quit', 'close']));
   player.output.length = 0;
   quit().catch(() => {});
   expect(await player.exited).toEqual({ code: 0, signal: null });
@@ -55,7 +56,7 @@ test.concurrent('one folder through its runs: one instance at a time, and what p
   const second = await start({ dataDir, args: ['--again'] });
   expect(await second.exited).toEqual({ code: 0, signal: null });
   expect(lines(second)[0]).toBe('locked');
-  expect(lines(player)).toContain('second --again');
+  await vi.waitFor(() => expect(lines(player)).toContain('second --again'));
 
   const stored = (player: Player) =>
     inMain(player, async ({ BrowserWindow, session }) => {

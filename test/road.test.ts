@@ -1,9 +1,11 @@
 // A song's whole way: from the artist's upload to a listener's play, and back to the service as a number.
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { launchBrowser } from '../local/browser.ts';
 import { type Cloudflare, startCloudflare } from '../local/cloudflare/index.ts';
 import { tone } from '../local/mp3.ts';
 import { type Service, startService } from '../local/service/index.ts';
@@ -13,7 +15,6 @@ import { type Player, startPlayer } from '../shell/driver.ts';
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
-const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 const TITLE = 'Paper Boats at Noon';
 /** The song is long enough to make a play of 31 seconds on any machine. */
 const SECONDS = 240;
@@ -98,10 +99,7 @@ const waiting = (): { plays: object[] } => JSON.parse(readFileSync(join(dataDir,
 
 /** A visitor opens the artist's page and presses the song. */
 async function listenOnSite(id: string): Promise<void> {
-  browser = await chromium.launch({
-    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
-    args: ['--autoplay-policy=no-user-gesture-required', '--no-sandbox'],
-  });
+  browser = await launchBrowser();
   const page = await browser.newPage();
   const asked = page.waitForResponse((answer) => answer.url().includes(`/a/${id}`) && answer.ok());
   await page.goto(site.url);

@@ -12,7 +12,7 @@ import './program.ts';
 import { watchQuits } from './quit.ts';
 import { shortcutsWanted, writeShortcuts } from './shortcuts.ts';
 import { SHOT } from './shot.ts';
-import { startSnapTimer } from './snapshot.ts';
+import { loadStored, startSnapTimer } from './snapshot.ts';
 import { macMenu, trayInit } from './tray.ts';
 import { createWindow, openMainWindow } from './window.ts';
 
@@ -49,6 +49,8 @@ function start() {
   startSnapTimer();
   if (!isMac() && !SHOT) trayInit();
   openMainWindow();
+  // The page will ask for the catalog. While it comes up there is time to read it.
+  setImmediate(loadStored);
 }
 
 /** A part of the start that the program can do without. */

@@ -126,7 +126,8 @@ function asSnapshot(value: unknown): Snapshot | null {
 /** When the service made it; NaN, which compares as neither older nor newer, when it doesn't say. */
 const timeOf = ({ at }: Snapshot) => new Date(at ?? Number.NaN).getTime();
 
-function loadStored() {
+/** Reads the copy of the last run, once. */
+export function loadStored() {
   if (readOnce || snapCache) return;
   readOnce = true;
   const stored = asSnapshot(readJson(dataFile(COPY)));

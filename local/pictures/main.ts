@@ -1,15 +1,15 @@
 // `npm run pictures`: takes the README's pictures from the running programs, each with a song playing.
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium } from 'playwright-core';
 import sharp from 'sharp';
 import { startPlayer } from '../../shell/driver.ts';
+import { launchBrowser } from '../browser.ts';
 import { demoHome, openRoad, renderMusic } from '../demo/road.ts';
 
 const PORT = 27_190;
 const [WIDTH, HEIGHT] = [1440, 900];
-const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 /** What the listener has played before, the newest last. */
 const HEARD = [
   'Harvest, Slowly',
@@ -69,10 +69,7 @@ async function playerPicture(): Promise<Uint8Array> {
 }
 
 async function sitePicture(): Promise<Uint8Array> {
-  const browser = await chromium.launch({
-    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
-    args: ['--autoplay-policy=no-user-gesture-required', '--no-sandbox'],
-  });
+  const browser = await launchBrowser();
   try {
     const page = await browser.newPage({ viewport: { width: WIDTH, height: HEIGHT } });
     await page.goto(site.url, { waitUntil: 'networkidle' });

@@ -13,6 +13,18 @@ const OWN = {
   udio: '<path d="M4 3h4v10a4 4 0 0 0 8 0V3h4v10a8 8 0 0 1-16 0z"/>',
 };
 
+/** The font comes in pieces, of which the page takes those that it has letters for. They are files of the program, so no
+ * text needs to be drawn in another font first. */
+const waitForFont = {
+  name: 'wait for font',
+  setup({ onLoad }) {
+    onLoad({ filter: /dynamic-subset\.css$/ }, ({ path }) => ({
+      contents: readFileSync(path, 'utf8').replaceAll('font-display: swap', 'font-display: block'),
+      loader: 'css',
+    }));
+  },
+};
+
 export default async function page({ root, dist }) {
   const from = join(root, 'app/src/renderer');
   const to = join(dist, 'src/renderer');
@@ -51,6 +63,7 @@ export default async function page({ root, dist }) {
       target: 'chrome130',
       loader: { '.woff2': 'file' },
       assetNames: '[name]',
+      plugins: [waitForFont],
       logLevel: 'warning',
     }),
   ]);

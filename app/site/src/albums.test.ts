@@ -4,9 +4,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Service, startService } from '../../../local/service/index.ts';
 import { type Client, type Site, startSite } from '../../../local/site/index.ts';
 import { addAlbum, addSong, artistOf, expectOk } from '../../../local/site/seed.ts';
+import type { Database } from './db.ts';
 
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const DAY = 86_400_000;
+const SONG = { title: 'Song', genres: ['lofi'], duration: 180 };
 
 let service: Service;
 let site: Site;
@@ -26,6 +28,15 @@ const catalog = async () => (await site.client().get('/.well-known/tavrin/catalo
 const songs = async (count: number) => {
   const ids: string[] = [];
   while (ids.length < count) ids.push(await addSong(artist, {}, undefined, '?defer=1'));
+  return ids;
+};
+/** Songs that only have to be there, so nobody uploads them. */
+const planted = async (count: number) => {
+  const db = await (await site.bucket.get('meta/db.json'))!.json<Database>();
+  const created_at = '2026-01-01T00:00:00Z';
+  const ids = Array.from({ length: count }, (_, i) => `t_${Object.keys(db.tracks).length + i}_planted`);
+  for (const id of ids) db.tracks[id] = { id, ...SONG, artist: null, tvr: true, has_audio: true, created_at };
+  await site.bucket.put('meta/db.json', JSON.stringify(db));
   return ids;
 };
 const picture = (size: number) =>
@@ -63,7 +74,7 @@ test('an album of ten songs is published with two messages to the service', asyn
     { code: 'err.track.in_public_album', params: { track_id: ids[0], album_id: album.id, album: 'Night' } },
   ]);
 
-  const nine = await addAlbum(artist, await songs(9), { vis: 'private' });
+  const nine = await addAlbum(artist, await planted(9), { vis: 'private' });
   const small9 = await artist.ask('PATCH', `/api/admin/albums/${nine}`, { vis: 'all' });
   expect([small9.status, small9.json.error]).toEqual([
     422,
@@ -152,7 +163,7 @@ test.each<[what: string, given: object, stored: object]>([
   ['a title of a hundred emoji', { title: '🎵'.repeat(100) }, { title: '🎵'.repeat(100) }],
   ['a release that has passed', { pub_at: '2020-02-02T02:02Z' }, { pub_at: undefined }],
 ])('changes an album: %s', async (_what, given, stored) => {
-  const ids = [await addSong(artist), await addSong(artist), await addSong(artist)];
+  const ids = await planted(3);
   const named = (fields: object) =>
     JSON.parse(JSON.stringify(fields), (_key, value) => (/^[0-2]$/.test(value) ? ids[value] : value));
   const id = await addAlbum(artist, ids, { desc: 'old', lang: 'en', artist: 'Ann' });
@@ -174,7 +185,6 @@ test('changes a song’s optional fields and takes them away again', async () =>
   expect([track.artist, 'plays_hide' in track, 'langs' in track]).toEqual([null, false, false]);
 });
 
-const SONG = { title: 'Song', genres: ['lofi'], duration: 180 };
 const invalid = (field: string, more = {}) => [400, 'err.request.invalid', { field, ...more }] as const;
 const far = new Date(Date.now() + 367 * DAY).toISOString();
 
@@ -267,7 +277,7 @@ test.each<[what: string, request: string, body: unknown, status: number, code: s
 });
 
 test('an album takes no thirty-sixth song', async () => {
-  const full = await addAlbum(artist, await songs(35));
+  const full = await addAlbum(artist, await planted(35));
   const refusal = { code: 'err.album.track_count', params: { album_id: full, count: 36, min: 1, max: 35 } };
   const created = await artist.ask('POST', '/api/admin/tracks', { ...SONG, album_id: full });
   const moved = await artist.ask('PATCH', `/api/admin/tracks/${await addSong(artist)}`, { album_id: full });

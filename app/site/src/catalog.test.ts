@@ -1,6 +1,5 @@
-import { existsSync } from 'node:fs';
-import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { launchBrowser } from '../../../local/browser.ts';
 import { type Cloudflare, startCloudflare } from '../../../local/cloudflare/index.ts';
 import { tone } from '../../../local/mp3.ts';
 import { type Service, startService } from '../../../local/service/index.ts';
@@ -11,7 +10,6 @@ import type { Env } from './common.ts';
 import { type Album, type Database, loadDb, releaseTracks, type Track } from './db.ts';
 
 const SECONDS = 40;
-const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 
 let service: Service;
 let cloudflare: Cloudflare;
@@ -62,10 +60,7 @@ type Player = EventTarget & { currentTime: number; duration: number; play(): Pro
 
 /** Opens a song in the browser, jumps to a place and lets it play on from there. */
 async function listen(address: string, place: number): Promise<{ duration: number; at: number }> {
-  const browser = await chromium.launch({
-    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
-    args: ['--autoplay-policy=no-user-gesture-required', '--no-sandbox'],
-  });
+  const browser = await launchBrowser();
   try {
     const page = await browser.newPage();
     await page.goto(`${site.url}/api/version`);

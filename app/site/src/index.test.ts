@@ -65,6 +65,18 @@ test.each([
   expect([answer.status, answer.json.error]).toEqual([404, { code: 'err.not_found' }]);
 });
 
+/** No text can be made of it. */
+const STRANGE = { toString: 1, valueOf: 1 };
+
+test.each<[method: string, path: string, body: object | string, status: number]>([
+  ['PUT', '/api/admin/skins/%zz', 'x', 400],
+  ['POST', '/api/admin/albums', { title: 'x', track_ids: [STRANGE] }, 404],
+  ['PUT', '/api/admin/site', { profile_color: STRANGE }, 400],
+  ['POST', '/api/auth/pass', { token: STRANGE }, 400],
+])('what nobody sends by mistake is refused like anything else: %s %s', async (method, path, body, status) => {
+  expect((await artist.ask(method, path, body)).status).toBe(status);
+});
+
 test('the artist’s requests from another origin are refused, and change nothing', async () => {
   const before = await site.contents();
   const answer = await artist.ask('DELETE', `/api/admin/tracks/${ids['song']}`, undefined, { origin: SERVICE });

@@ -1,7 +1,5 @@
-// What a visitor page costs when the artist has a thousand songs: the Worker's processor time, which the platform limits
-// and which is the handler's own work alone, and what the visitor waits for.
-import { existsSync } from 'node:fs';
-import { chromium } from 'playwright-core';
+import type { Browser } from 'playwright-core';
+import { launchBrowser } from '../../../local/browser.ts';
 import { startSite } from '../../../local/site/index.ts';
 
 export type Row = { what: string; value: number; limit: number; unit: string };
@@ -12,14 +10,10 @@ const BATCHES = 25;
 const LOADS = 7;
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const VISITS = '/cdn-cgi/visits';
-const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 
 export async function measurePages(): Promise<Row[]> {
   const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN }, front: front() });
-  const browser = await chromium.launch({
-    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
-    args: ['--no-sandbox'],
-  });
+  const browser = await launchBrowser();
   try {
     await site.bucket.put('meta/db.json', library());
     const drawn = await perVisit(site.url, 'drawn');
@@ -56,7 +50,7 @@ async function perVisit(url: string, kind: 'drawn' | 'remembered'): Promise<numb
 }
 
 /** The middle one of several first visits. */
-async function firstLook(browser: Awaited<ReturnType<typeof chromium.launch>>, url: string) {
+async function firstLook(browser: Browser, url: string) {
   const looks: { paint: number; bytes: number }[] = [];
   for (let i = 0; i < LOADS; i++) {
     const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });

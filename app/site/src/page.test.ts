@@ -1,11 +1,8 @@
-// The visitor pages as browsers and search engines get them, from the built site.
-import { existsSync } from 'node:fs';
-import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { launchBrowser } from '../../../local/browser.ts';
 import { type Client, type Site, startSite } from '../../../local/site/index.ts';
 import { addAlbum, addSong, artistOf, expectOk } from '../../../local/site/seed.ts';
 
-const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const LYRICS =
   '1\n00:00:01,000 --> 00:00:02,000\n<i>La</i>\n\n2\n00:00:02,000 --> 00:00:03,000\nLa\n\n3\n00:00:03,000 --> 00:00:04,000\n{\\an8}Café\n';
@@ -68,10 +65,7 @@ test('titles are texts wherever they stand', async () => {
   expectOk(await put('menus', { menus: [{ id: 'm', main: 'lofi', label: '{{content}}</nav>' }] }));
   expectOk(await put('site', { name: '{{menu}} $&', footer: '© {year} {{footer}} <b>' }));
 
-  const browser = await chromium.launch({
-    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
-    args: ['--no-sandbox'],
-  });
+  const browser = await launchBrowser();
   try {
     const page = await browser.newPage({ javaScriptEnabled: false });
     const texts = (selector: string) => page.locator(selector).allTextContents();

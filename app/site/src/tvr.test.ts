@@ -12,6 +12,7 @@ import {
   publicOrigin,
   refreshSub,
   retryPendingPing,
+  schedulePing,
   type TvrRecord,
   updateTvr,
   workerName,
@@ -201,8 +202,17 @@ describe('the ping', () => {
   test('that fails twice is sent once more by the scheduled work, but not at once', async () => {
     service.answer(PING, { status: 500, times: 2 });
     const before = service.calls(PING).length;
-    await rename('Two');
-    await vi.waitFor(async () => expect(await site.bucket.head('meta/ping_pending')).not.toBeNull(), 30_000);
+    const work: Promise<unknown>[] = [];
+    const ctx = { waitUntil: (promise: Promise<unknown>) => work.push(promise) } as unknown as ExecutionContext;
+    await loadTvr(env, true);
+    // The pause between the two passes at once.
+    const later = globalThis.setTimeout;
+    const passing = (run: () => void, ms?: number) => later(run, ms === 10_000 ? 0 : ms);
+    vi.spyOn(globalThis, 'setTimeout').mockImplementation(passing as typeof setTimeout);
+    expect(await schedulePing(env, ctx)).toBe('sending');
+    await Promise.all(work);
+    vi.restoreAllMocks();
+    expect(service.calls(PING)).toHaveLength(before + 2);
     await retryPendingPing(env);
     expect(service.calls(PING)).toHaveLength(before + 2);
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 41_000 });

@@ -85,7 +85,7 @@ describe('the first drawing', () => {
   let drawn: Page;
   const errors: string[] = [];
   beforeAll(async () => {
-    const openWithout = (files: string) =>
+    const openWithout = (files: RegExp) =>
       world.open('/', {
         async prepare(page) {
           page.on('pageerror', ({ stack }) => errors.push(String(stack)));
@@ -158,6 +158,9 @@ test('moving about loads no page and asks the site for nothing', async () => {
   expect([Math.round(bar!.y), await page.locator('[aria-current=page]').innerText()]).toEqual([0, 'Albums']);
   await page.click('text=Album 3');
   expect(await shown()).toEqual([expect.stringMatching(/^\/album\/a_/), 'Album 3 — Tide | Tide']);
+  // By keyboard it goes on within the new view.
+  await page.keyboard.press('Tab');
+  expect(await page.evaluate(() => document.activeElement?.closest('main')?.id)).toBe('tvr-content');
   expect(await titles(page)).toEqual(['Song 3', 'Song 8']);
   await page.goBack();
   await expect.poll(shown, SOON).toEqual(['/albums', 'Albums | Tide']);

@@ -19,6 +19,9 @@ import { $, CLOCK, clock, t } from './text.ts';
 
 /** Starts the page: everything that happens once. */
 export function start(): void {
+  // The catalog is on its way while everything else gets ready.
+  tvr.onSnapshot(takeSnapshot);
+  const catalog = tvr.snapshot();
   document.documentElement.lang = LANG;
   document.documentElement.classList.toggle('mac', tvr.platform === 'darwin');
   if (!S.my.length) {
@@ -40,15 +43,14 @@ export function start(): void {
     if (command === 'toggle') $('b-play').click();
     if (command === 'next') $('b-next').click();
   });
-  tvr.onSnapshot(takeSnapshot);
-  void boot();
+  void boot(catalog);
 }
 
 /** Fetches the catalog and shows the first view; again when the listener asks for it. */
-export async function boot(): Promise<void> {
+export async function boot(asked = tvr.snapshot()): Promise<void> {
   put($('center'), html`<div class="empty wait" role="status"><div class="spin"></div><p>${t('loading')}</p></div>`);
   paint('side');
-  const { data } = await tvr.snapshot().catch(() => ({ data: null }));
+  const { data } = await asked.catch(() => ({ data: null }));
   if (!data) {
     put(
       $('center'),

@@ -14,12 +14,14 @@
 // `entry` runs another program in the page's document: a module that registers views of its own and calls `start`, for
 // what no screen shows by itself (testpage.ts does that for the frame).
 // Pictures and sounds of https://art.test/ come from local/demo/art; `files` adds further folders, with ranges.
+
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import { type Browser, chromium, type Page, type Route } from 'playwright-core';
+import type { Browser, Page, Route } from 'playwright-core';
+import { launchBrowser } from '../../../../local/browser.ts';
 import { generateSnapshot } from '../../../../local/demo/catalog.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
 import type { SettingsView } from '../../bridge/records.ts';
@@ -31,7 +33,6 @@ const PAGE = 'https://player.test/';
 const LONG_TEXT = 1_000_000;
 /** On a busy computer a large catalog takes its time. */
 const START_MS = 120_000;
-const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 const TYPES: Record<string, string> = {
   '.html': 'text/html',
   '.js': 'text/javascript',
@@ -98,11 +99,9 @@ export async function closeBrowser(): Promise<void> {
 }
 
 export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
-  browser ??= chromium.launch({
-    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
+  browser ??= launchBrowser({
     // Scroll bars take room in the program, so they do here.
     ignoreDefaultArgs: ['--hide-scrollbars'],
-    args: ['--autoplay-policy=no-user-gesture-required', '--no-sandbox'],
   });
   const [width, height] = options.size ?? [1440, 900];
   const context = await (await browser).newContext({

@@ -41,6 +41,9 @@ test('the window with a song’s lyrics', async () => {
   await button('One').click();
   await soon(() => text.textContent()).toBe('Hello world\nAgain');
   expect(await dialog.getByRole('heading').textContent()).toBe('Lyrics · One');
+  // Nothing behind the window can be reached.
+  await page.keyboard.press('Shift+Tab');
+  expect(await page.evaluate(() => document.activeElement?.closest('main, header, .tvr-bar, .tvr-footer'))).toBeNull();
   await page.keyboard.press('Escape');
   expect(await dialog.count()).toBe(0);
   expect(await button('One').evaluate((element) => element === document.activeElement)).toBe(true);

@@ -24,9 +24,9 @@ beforeAll(async () => {
 afterAll(() => site?.close());
 afterEach(() => site.line.mend());
 
-/** All songs, with the first ones in sight. */
+/** All songs, with the first ones in sight. The moving bars have tests of their own, and keep a processor busy. */
 async function openSongs(options: Parameters<TestSite['open']>[1] = {}): Promise<Page> {
-  const page = await site.open('/songs', options);
+  const page = await site.open('/songs', { reducedMotion: 'reduce', ...options });
   await page.waitForSelector('body[data-tvr-view]');
   await page.evaluate(() => {
     const place = document.querySelector('.tvr-player-notice')!;
@@ -73,7 +73,10 @@ describe.concurrent('on its way', () => {
 
     await heard(page, 1);
     const asked: string[] = [];
-    page.on('request', (request) => asked.push(new URL(request.url()).pathname));
+    page.on('request', (request) => {
+      const { origin, pathname } = new URL(request.url());
+      if (origin === site.line.url) asked.push(pathname);
+    });
     await page.getByRole('link', { name: 'Albums' }).first().click();
     expect(new URL(page.url()).pathname).toBe('/albums');
     await heard(page, (await seconds(page)) + 1);
@@ -172,6 +175,8 @@ describe.concurrent('on its way', () => {
 
     const more = page.locator('.tvr-track').nth(2).locator('[data-more]');
     await more.click();
+    await page.keyboard.press('ArrowUp');
+    expect(await isFocused(page.getByRole('menuitem', { name: 'Song page' }))).toBe(true);
     await page.keyboard.press('Escape');
     expect(await page.getByRole('menu').count()).toBe(0);
     expect(await isFocused(more)).toBe(true);

@@ -1,16 +1,16 @@
 /// <reference types="node" />
 // For the tests of the visitor page: the built site in its own runtime, with songs that can really be heard, seen in
 // Chromium through a line that a test can cut. The build must be there (`TVR_BUILD=site,local npx vitest` makes it).
-import { existsSync } from 'node:fs';
+
 import { createServer, request, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
-import { expect } from 'vitest';
+import type { BrowserContextOptions, Page } from 'playwright-core';
+import { expect, vi } from 'vitest';
+import { launchBrowser } from '../../../../../local/browser.ts';
 import { tone } from '../../../../../local/mp3.ts';
 import { type Client, type Site, startSite } from '../../../../../local/site/index.ts';
 import { addSong, artistOf, expectOk } from '../../../../../local/site/seed.ts';
 
-const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 /** The site counts no plays of robots, and Chromium without a window calls itself one. */
 const AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36';
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
@@ -45,8 +45,12 @@ export interface TestSong {
   fields?: object;
 }
 
-/** Expects something as soon as this machine gets there. */
-export const soon = <T>(get: () => T | Promise<T>) => expect.poll(get, { timeout: 40_000 });
+/** Expects something as soon as this machine gets there. Unlike `expect.poll` it also serves tests that run together. */
+export const soon = <T>(get: () => T | Promise<T>) =>
+  new Proxy({} as ReturnType<typeof expect.poll<T>>, {
+    get: (_, matcher: 'toBe') => (expected: T) =>
+      vi.waitFor(async () => expect(await get())[matcher](expected), { timeout: 40_000 }),
+  });
 
 /** Songs are published in the order given, so the last one is the newest. */
 export async function openTestSite(
@@ -65,7 +69,7 @@ export async function openTestSite(
   await albums?.(artist, ids);
   expectOk(await artist.ask('POST', '/api/admin/commit'));
   const line = await openLine(site.url);
-  const browser = await launch();
+  const browser = await launchBrowser();
   return {
     site,
     artist,
@@ -90,13 +94,6 @@ export async function openTestSite(
       await site.stop();
     },
   };
-}
-
-function launch(): Promise<Browser> {
-  return chromium.launch({
-    executablePath: process.env['CHROMIUM'] || CHROMIUM.find(existsSync),
-    args: ['--autoplay-policy=no-user-gesture-required', '--no-sandbox'],
-  });
 }
 
 const tones = new Map<string, Uint8Array<ArrayBuffer>>();

@@ -1,0 +1,25 @@
+// The browser for tests, measurements and pictures: the Chromium of this machine, without a window.
+import { existsSync } from 'node:fs';
+import { type Browser, chromium, type LaunchOptions } from 'playwright-core';
+
+/** Debian's `chromium` is a script around the first of them, which starts sooner by itself. */
+const PLACES = [
+  '/usr/lib/chromium/chromium',
+  '/usr/bin/chromium',
+  '/usr/bin/chromium-browser',
+  '/usr/bin/google-chrome',
+];
+/** Songs play without a click, and nobody outside is asked. */
+const FLAGS = [
+  '--autoplay-policy=no-user-gesture-required',
+  '--no-sandbox',
+  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
+];
+
+export function launchBrowser(options: LaunchOptions = {}): Promise<Browser> {
+  return chromium.launch({
+    executablePath: process.env['CHROMIUM'] || PLACES.find(existsSync),
+    args: FLAGS,
+    ...options,
+  });
+}
