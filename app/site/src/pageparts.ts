@@ -16,6 +16,8 @@ export interface PageExt {
 }
 
 interface PageParts {
+  /** Whether there is a guestbook to lead to. */
+  hasGuestbook: boolean;
   pageExt(env: Env): Promise<PageExt>;
   /** Places by popularity, public numbers of plays and of likes, and the day that the likes reach to. */
   popularity(env: Env, db: Database): Promise<{ places: Counts; plays: Counts; likes: Counts; likesDay: string }>;
@@ -32,6 +34,7 @@ interface PageParts {
 }
 
 export const parts: PageParts = {
+  hasGuestbook: false,
   pageExt: async () => ({ valuesOf: () => undefined, labels: () => ({}) }),
   popularity: async () => ({ places: {}, plays: {}, likes: {}, likesDay: '' }),
   countsOn: async () => false,
