@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -6,6 +7,7 @@ export default defineConfig({
     globalSetup: ['scripts/test-setup.mjs'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    maxWorkers: 6,
+    // Many files have a browser of their own, which wants some of the machine, too.
+    maxWorkers: Math.max(1, Math.min(6, availableParallelism() - 1)),
   },
 });
