@@ -62,16 +62,22 @@ test('a page asks the main process, at once or later, and gets what was sent', a
     refused: 'Error: An object could not be cloned.',
   });
 
-  // Events arrive in their order, also behind one that is as long as a catalog.
+  // Events arrive in their order, also behind a text and bytes as long as a catalog.
   const pushed = player.page.evaluate(`new Promise((resolve) => {
     const got = [];
-    bridge.on('news', (text, more) => got.push(text.length + more) === 3 && resolve(got));
+    bridge.on('news', (long, more) => got.push([long.length, long.at(-1), more]) === 4 && resolve(got));
   })`);
   await inMain(player, ({ BrowserWindow }) => {
     const { webContents } = BrowserWindow.getAllWindows()[0]!;
-    for (const text of ['a', 'ü'.repeat(300_000), 'bc']) webContents.send('news', text, 1);
+    const long = ['a', 'ü'.repeat(300_000), new Uint8Array(300_000).fill(7), 'bc'];
+    for (const part of long) webContents.send('news', part, 1);
   });
-  expect(await pushed).toEqual([2, 300_001, 3]);
+  expect(await pushed).toEqual([
+    [1, 'a', 1],
+    [300_000, 'ü', 1],
+    [300_000, 7, 1],
+    [2, 'c', 1],
+  ]);
 });
 
 test('only files that the user chose or dropped have a path', async () => {

@@ -40,10 +40,10 @@ export function pageEnd(wire: Wire, setup: PageSetup, preload?: Preload) {
 
   // The main process calls `receive`: an answer to a request, or an event. Nothing is taken while the page stands still:
   // no listener may run in the middle of another one's call.
-  type Message = [id: number, channel: string, text: string, error?: string];
+  type Message = [id: number, channel: string, text: string, error?: string, parts?: ArrayBuffer[]];
   const later: Message[] = [];
   let still = false;
-  const inbox = Object.assign(document.createElement('input'), { type: 'file' });
+  const inbox = Object.assign(document.createElement('input'), { type: 'file', multiple: true });
   const fromMain = {
     stopped: { answer: '', file: undefined as File | undefined },
     inbox,
@@ -51,24 +51,26 @@ export function pageEnd(wire: Wire, setup: PageSetup, preload?: Preload) {
       later.push(message);
       takeNext();
     },
-    /** A long text comes as a file, which Chromium hands over much faster. */
-    async receiveFile(id: number, channel: string) {
-      fromMain.receive(id, channel, await inbox.files![0]!.text());
+    /** A long text and large parts come as files, which Chromium hands over much faster. */
+    async receiveFiles(id: number, channel: string) {
+      const [text, ...parts] = inbox.files!;
+      const loaded = parts.map((part) => part.arrayBuffer());
+      fromMain.receive(id, channel, await text!.text(), '', await Promise.all(loaded));
     },
   };
   Object.defineProperty(window, `${setup.channel}in`, { value: fromMain });
 
   function takeNext() {
     for (let message = still ? undefined : later.shift(); message; message = still ? undefined : later.shift()) {
-      const [id, channel, text, error] = message;
+      const [id, channel, text, error, parts] = message;
       if (id) {
         const request = waiting.get(id);
         waiting.delete(id);
         if (error) request?.reject(new Error(error));
-        else request?.resolve(wire.decode(text));
+        else request?.resolve(wire.decode(text, parts));
         continue;
       }
-      const args = wire.decode(text) as unknown[];
+      const args = wire.decode(text, parts) as unknown[];
       for (const listener of [...(listeners.get(channel) ?? [])]) {
         try {
           listener({ sender: ipcRenderer, ports: [] }, ...args);

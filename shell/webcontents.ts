@@ -241,8 +241,8 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
     else if (type === 'sync') this.waits = { text: encode(deliver(this, channel, args)) };
     else {
       answer(this, channel, args)
-        .then((value) => this.tell(id, '', encode(value)))
-        .catch((error) => this.tell(id, '', '', error.message));
+        .then((value) => this.tell(id, '', value))
+        .catch((error) => this.tell(id, '', undefined, error.message));
     }
   }
 
@@ -275,10 +275,12 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
   }
 
   /** Says something to the page, in the order of the calls. */
-  private tell(id: number, channel: string, text: string, error?: string) {
-    const isLong = text.length > LONG_TEXT;
+  private tell(id: number, channel: string, value: unknown, error?: string) {
+    const parts: Uint8Array[] = [];
+    const text = encode(value, parts);
+    const isLong = text.length > LONG_TEXT || parts.length > 0;
     const say = async () => {
-      if (isLong) return this.tellByFile(id, channel, text);
+      if (isLong) return this.tellByFiles(id, channel, [text, ...parts]);
       const message = [id, channel, text, error].map((part) => JSON.stringify(part));
       await this.command('Runtime.evaluate', { expression: `${TO_PAGE}?.receive(${message}); 0` });
     };
@@ -295,14 +297,14 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
     this.telling = told;
   }
 
-  private async tellByFile(id: number, channel: string, text: string) {
+  private async tellByFiles(id: number, channel: string, contents: (string | Uint8Array)[]) {
     const folder = await mkdtemp(join(tmpdir(), 'page-'));
     try {
-      const file = join(folder, 'text');
-      await writeFile(file, text);
+      const files = contents.map((_, i) => join(folder, String(i)));
+      await Promise.all(files.map((file, i) => writeFile(file, contents[i]!)));
       const { result } = await this.command('Runtime.evaluate', { expression: `${TO_PAGE}.inbox` });
-      await this.command('DOM.setFileInputFiles', { objectId: result.objectId!, files: [file] });
-      const expression = `${TO_PAGE}.receiveFile(${id}, ${JSON.stringify(channel)})`;
+      await this.command('DOM.setFileInputFiles', { objectId: result.objectId!, files });
+      const expression = `${TO_PAGE}.receiveFiles(${id}, ${JSON.stringify(channel)})`;
       await this.command('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
     } finally {
       await rm(folder, { recursive: true, force: true });
@@ -310,7 +312,7 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
   }
 
   send(channel: string, ...args: unknown[]) {
-    this.tell(0, channel, encode(args));
+    this.tell(0, channel, args);
   }
 
   async loadURL(url: string, options: { userAgent?: string } = {}): Promise<void> {

@@ -2,10 +2,15 @@
 // uses: dates, bytes, maps, sets and errors arrive as what they were, functions and promises are refused.
 // Both sides use the same code; the page gets it as source text, so the function may use nothing from outside itself.
 
-export type Wire = { encode(value: unknown): string; decode(text: string | undefined): unknown };
+export type Wire = {
+  /** With `parts`, large byte arrays go there and not into the text. */
+  encode(value: unknown, parts?: Uint8Array[]): string;
+  decode(text: string | undefined, parts?: ArrayBuffer[]): unknown;
+};
 
 export function wire(): Wire {
   const MARK = '\u0001type';
+  const LARGE = 100_000;
   type Special = { [MARK]: string; v?: unknown };
   const special = (type: string, v?: unknown): Special => ({ [MARK]: type, v });
   const refuse = () => {
@@ -17,6 +22,7 @@ export function wire(): Wire {
     return btoa(text);
   };
   const bytes = (text: string) => Uint8Array.from(atob(text), (c) => c.charCodeAt(0));
+  let apart: Uint8Array[] | undefined;
 
   // JSON.stringify asks each object for its `toJSON`. Lending one to the special kinds for the length of the call keeps
   // the fast native walk for the large plain records.
@@ -54,6 +60,7 @@ export function wire(): Wire {
     [
       Object.getPrototypeOf(Uint8Array.prototype),
       function (this: Uint8Array) {
+        if (apart && this.byteLength >= LARGE) return special('part', apart.push(this) - 1);
         return special('bytes', base64(new Uint8Array(this.buffer, this.byteOffset, this.byteLength)));
       },
     ],
@@ -67,7 +74,7 @@ export function wire(): Wire {
     [Promise.prototype, refuse],
   ];
 
-  function encode(value: unknown): string {
+  function encode(value: unknown, parts?: Uint8Array[]): string {
     if (value === undefined) return '';
     // An argument that was left out must not arrive as null.
     if (Array.isArray(value) && value.includes(undefined)) {
@@ -80,6 +87,7 @@ export function wire(): Wire {
     for (const [prototype, toJSON] of lent) {
       Object.defineProperty(prototype, 'toJSON', { value: toJSON, configurable: true, writable: true });
     }
+    apart = parts;
     try {
       return JSON.stringify(value);
     } finally {
@@ -92,12 +100,13 @@ export function wire(): Wire {
     }
   }
 
-  function decode(text: string | undefined): unknown {
+  function decode(text: string | undefined, parts: ArrayBuffer[] = []): unknown {
     if (!text) return undefined;
-    return text.includes('"\\u0001type"') ? JSON.parse(text, revive) : JSON.parse(text);
+    if (!text.includes('"\\u0001type"')) return JSON.parse(text);
+    return JSON.parse(text, (_key, value) => revive(value, parts));
   }
 
-  function revive(_key: string, value: unknown): unknown {
+  function revive(value: unknown, parts: ArrayBuffer[]): unknown {
     const type = value && typeof value === 'object' ? (value as Special)[MARK] : undefined;
     if (!type) return value;
     const v = (value as Special).v;
@@ -107,6 +116,7 @@ export function wire(): Wire {
     if (type === 'set') return new Set(v as unknown[]);
     if (type === 'buffer') return bytes(v as string).buffer;
     if (type === 'bytes') return bytes(v as string);
+    if (type === 'part') return new Uint8Array(parts[v as number]!);
     if (type === 'bigint') return BigInt(v as string);
     const [name, message, stack] = v as [string, string, string];
     return Object.assign(new Error(message), { name, stack });

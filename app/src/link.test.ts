@@ -34,7 +34,8 @@ test('a first start without a service, then with one, then an unchanged and a ch
   await start();
   expect(await player.page.evaluate(() => tvr.snapshot())).toEqual({ data: null, error: expect.any(String) });
   mend();
-  expect(await player.page.evaluate(() => tvr.snapshot())).toMatchObject({ fresh: true, data: { v: 1 } });
+  const { data, ...answer } = await player.page.evaluate(() => tvr.snapshot());
+  expect([answer, JSON.parse(Buffer.from(data!).toString())]).toEqual([{ fresh: true }, service.snapshot()]);
   expect(stored(dataDir, 'catalog-v1.json')).toEqual(service.snapshot());
   expect(stored(dataDir, 'catalog-meta.json')).toMatchObject({
     etag: expect.any(String),
@@ -60,7 +61,7 @@ test('a first start without a service, then with one, then an unchanged and a ch
   service.publish({ poll: { snap: 30 } });
   const news = await player.page.evaluate(async () => {
     const told: string[] = [];
-    tvr.onSnapshot(({ hash }) => told.push(hash));
+    tvr.onSnapshot((file) => told.push(new TextDecoder().decode(file)));
     const answer = await tvr.refresh();
     return { changed: answer.ok && answer.changed, pollSnap: tvr.settingsSync().pollSnap, told };
   });

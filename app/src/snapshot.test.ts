@@ -14,7 +14,11 @@ vi.mock('electron', () => world.shell);
 vi.mock('./http.ts', async (original) => ({ ...(await original<object>()), request: world.service.request }));
 
 const { service, place } = world;
-const ask = world.shell.ask as unknown as Ask;
+/** The answer to the page, with the catalog read as the page does it. */
+async function ask(name: 'snapshot' | 'refresh') {
+  const answer = await (world.shell.ask as unknown as Ask)(name);
+  return 'data' in answer && answer.data ? { ...answer, data: JSON.parse(String(answer.data)) } : answer;
+}
 const HOME = 'http://127.0.0.1:9/snap/catalog-v1.json.gz';
 const MIRROR = 'https://mirror.example/c.gz';
 const HOUR = 3_600_000;

@@ -1,5 +1,6 @@
 // The catalog snapshot: the one file with the whole catalog. It is downloaded, checked, stored, kept in memory, and
 // every changed copy goes to the page.
+import { readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import type { Snapshot } from '../common/snapshot.ts';
@@ -32,6 +33,8 @@ type Poll = { snap: number | null; send: number | null; batch: number | null };
 
 /** The last good snapshot. */
 export let snapCache: Snapshot | null = null;
+/** The same as it is stored and sent to the page. */
+let snapFile: Buffer;
 
 let readOnce = false;
 let askedBefore = false;
@@ -84,12 +87,13 @@ async function download(url: string, state: State): Promise<boolean> {
     return false;
   }
   if (answer.status !== 200) throw new Error(`snapshot http ${answer.status}`);
-  const fresh = asSnapshot(await parse(answer.body));
+  const file = await unzip(answer.body);
+  const fresh = read(file);
   if (!fresh) throw new Error('snapshot format');
   if (url !== SNAP_URL && snapCache && timeOf(fresh) < timeOf(snapCache) - HOUR) throw new Error('snapshot old');
 
   const mirror = isSafeAddress(fresh.mirror) ? fresh.mirror : null;
-  writeAtomic(dataFile(COPY), JSON.stringify(fresh));
+  writeAtomic(dataFile(COPY), file);
   writeState({
     etag: hdr(answer.headers, 'etag') ?? null,
     from: url,
@@ -99,7 +103,7 @@ async function download(url: string, state: State): Promise<boolean> {
     mirrorBad: fromMirror || mirror !== state.mirror ? 0 : state.mirrorBad,
   });
   const changed = !snapCache || snapCache.hash !== fresh.hash;
-  take(fresh);
+  take(fresh, file);
   return changed;
 }
 
@@ -109,18 +113,20 @@ function addresses({ mirror, mirrorBad }: State): string[] {
   return mirror && rested && !process.env.TVR_SNAP_ONLY ? [mirror, SNAP_URL] : [SNAP_URL];
 }
 
-async function parse(body: Buffer): Promise<unknown> {
+async function unzip(body: Buffer): Promise<Buffer> {
   const zipped = body[0] === 0x1f && body[1] === 0x8b;
+  return zipped ? promisify(gunzip)(body).catch(() => Buffer.alloc(0)) : body;
+}
+
+/** What the file says, if it is a whole catalog. */
+function read(file: Buffer): Snapshot | null {
   try {
-    return JSON.parse((zipped ? await promisify(gunzip)(body) : body).toString('utf8'));
+    const value: unknown = JSON.parse(file.toString('utf8'));
+    const { v, tracks } = asRecord(value);
+    return v === 1 && Array.isArray(tracks) ? (value as Snapshot) : null;
   } catch {
     return null;
   }
-}
-
-function asSnapshot(value: unknown): Snapshot | null {
-  const fields = asRecord(value);
-  return fields.v === 1 && Array.isArray(fields.tracks) ? (value as Snapshot) : null;
 }
 
 /** When the service made it; NaN, which compares as neither older nor newer, when it doesn't say. */
@@ -130,12 +136,19 @@ const timeOf = ({ at }: Snapshot) => new Date(at ?? Number.NaN).getTime();
 export function loadStored() {
   if (readOnce || snapCache) return;
   readOnce = true;
-  const stored = asSnapshot(readJson(dataFile(COPY)));
-  if (stored) take(stored);
+  let file: Buffer;
+  try {
+    file = readFileSync(dataFile(COPY));
+  } catch {
+    return;
+  }
+  const stored = read(file);
+  if (stored) take(stored, file);
 }
 
-function take(snapshot: Snapshot) {
+function take(snapshot: Snapshot, file: Buffer) {
   snapCache = snapshot;
+  snapFile = file;
   const poll = JSON.stringify(POLL());
   if (poll === applied) return;
   applied = poll;
@@ -165,7 +178,7 @@ async function checkAndTell(force: boolean) {
   try {
     const changed = await refreshSnapshot(force);
     for (const listener of afterCheck) listener();
-    if (changed && snapCache) push('onSnapshot', snapCache);
+    if (changed) push('onSnapshot', snapFile);
   } catch {
     // The copy in memory still serves.
   }
@@ -177,7 +190,7 @@ handle('snapshot', async () => {
   loadStored();
   if (snapCache) {
     checkAndTell(first);
-    return { data: snapCache, fresh: false };
+    return { data: snapFile, fresh: false };
   }
   const answer = await refreshNow();
   return answer.ok ? { data: answer.data, fresh: true } : { data: null, error: answer.error };
@@ -189,7 +202,7 @@ async function refreshNow() {
   try {
     const changed = await refreshSnapshot(true);
     for (const listener of afterCheck) listener();
-    return { ok: true as const, changed, data: snapCache! };
+    return { ok: true as const, changed, data: snapFile };
   } catch (error) {
     return { ok: false as const, error: messageOf(error) };
   }

@@ -5,9 +5,8 @@ import { closeBrowser } from '../../app/src/renderer/frame/harness.ts';
 import { measureHome } from '../../app/src/renderer/intro/bench.ts';
 import { measureSearch } from '../../app/src/renderer/views/bench.ts';
 import { measureSite } from '../site/bench.ts';
+import type { Row } from './measure.ts';
 import { measureStart } from './start.ts';
-
-type Row = { what: string; value: number; limit: number; unit: string };
 
 const SIZES = [20_000, 200_000];
 const GROUPS: Record<string, () => Promise<Row[]>> = {

@@ -4,24 +4,25 @@ import type { Page } from 'playwright-core';
 /** One line of the table: what was measured, and what it may be at most. */
 export type Row = { what: string; value: number; limit: number; unit: string };
 
-export const CPU = 'ms of CPU time';
-
-/** Measures, in milliseconds of processor time, how long a page's own thread is busy with what is done to the page. */
-export async function stopwatch(page: Page): Promise<(work: () => Promise<unknown>) => Promise<number>> {
+/**
+ * Runs an expression in a page and answers how many milliseconds it took. Two clocks tell that, and each may show too
+ * much: the one on the wall goes on while other programs have the processor, the one of the page's thread also counts
+ * the picture that is drawn afterwards.
+ */
+export async function stopwatch(page: Page): Promise<(expression: string) => Promise<number>> {
   const channel = await page.context().newCDPSession(page);
   await channel.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const now = async () => {
+  const busy = async () => {
     const { metrics } = await channel.send('Performance.getMetrics');
     return metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000;
   };
-  const spent = async (work: () => Promise<unknown>) => {
-    const before = await now();
-    await work();
-    return (await now()) - before;
+  return async (expression) => {
+    const before = await busy();
+    const wall = await page.evaluate<number>(
+      `(() => { const start = performance.now(); ${expression}; return performance.now() - start; })()`,
+    );
+    return Math.min(wall, (await busy()) - before);
   };
-  // What it costs to ask the page for anything at all is none of the work.
-  const asking = least(await several(20, () => spent(() => page.evaluate(() => 0))));
-  return async (work) => Math.max(0, (await spent(work)) - asking);
 }
 
 export async function several<T>(times: number, measure: () => Promise<T>): Promise<T[]> {

@@ -3,9 +3,8 @@
 // costs before it reaches the site is taken off.
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
+import type { Row } from '../bench/measure.ts';
 import { type Client, startSite } from './index.ts';
-
-export type Row = { what: string; value: number; limit: number; unit: string };
 
 const SONGS = 1000;
 const ALBUMS = 40;

@@ -1,8 +1,7 @@
 import type { Browser } from 'playwright-core';
+import type { Row } from '../../../local/bench/measure.ts';
 import { launchBrowser } from '../../../local/browser.ts';
 import { startSite } from '../../../local/site/index.ts';
-
-export type Row = { what: string; value: number; limit: number; unit: string };
 
 const SONGS = 1000;
 const ROUNDS = 20;

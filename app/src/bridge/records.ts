@@ -6,6 +6,9 @@ import type { Movement } from '../../common/snapshot.ts';
 export type Answer<T = unknown> = ({ ok: true } & T) | Failure;
 export type Failure = { ok: false; error: string; params?: Record<string, unknown>; detail?: string };
 
+/** The whole catalog, a `Snapshot`, as the JSON text in its file. As a record it would take many times longer to cross. */
+export type CatalogFile = Uint8Array;
+
 // ---- settings
 
 export type LocalFolder = { path: string; on: boolean; user?: boolean };

@@ -1,7 +1,6 @@
 // Everything that the player page can ask of the main process, and everything that the main process tells the page.
 // The preload script builds the page's `tvr` object from this table, `serve.ts` answers it, and the type checker holds
 // all three to it: a missing or misspelt request doesn't compile.
-import type { Snapshot } from '../../common/snapshot.ts';
 import type * as R from './records.ts';
 
 type Anything = (...args: never[]) => unknown;
@@ -24,9 +23,9 @@ const yesNo = (value: unknown) => [!!value];
 
 export const TABLE = {
   // The catalog and its charts
-  snapshot: request<() => { data: Snapshot; fresh: boolean } | { data: null; error: string }>(),
-  refresh: request<() => R.Answer<{ changed: boolean; data: Snapshot }>>(),
-  onSnapshot: event<Snapshot>(),
+  snapshot: request<() => { data: R.CatalogFile; fresh: boolean } | { data: null; error: string }>(),
+  refresh: request<() => R.Answer<{ changed: boolean; data: R.CatalogFile }>>(),
+  onSnapshot: event<R.CatalogFile>(),
   chartsIndex: request<() => { ok: true; list: R.ChartLine[] } | { ok: false }>(),
   chartsGet:
     request<

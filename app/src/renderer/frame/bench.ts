@@ -1,5 +1,5 @@
 // How long the page takes to make its indexes from a catalog that has just arrived.
-import { CPU, least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
+import { least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
 import { demoCatalog, openPage } from './harness.ts';
 
 const TIMES = 7;
@@ -9,8 +9,8 @@ export async function measureIndex(tracks: number): Promise<Row[]> {
   const { page, close } = await openPage({ snapshot: demoCatalog(tracks, Date.now()), entry });
   try {
     const spent = await stopwatch(page);
-    const value = least(await several(TIMES, () => spent(() => page.evaluate('indexAgain()'))));
-    return [{ what: `index, ${tracks} tracks`, value, limit: tracks > 20_000 ? 1000 : 100, unit: CPU }];
+    const value = least(await several(TIMES, () => spent('indexAgain()')));
+    return [{ what: `index, ${tracks} tracks`, value, limit: tracks > 20_000 ? 1000 : 100, unit: 'ms' }];
   } finally {
     await close();
   }

@@ -3,6 +3,7 @@
 
 import { html } from '../../../common/html.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
+import type { CatalogFile } from '../../bridge/records.ts';
 import { icon } from '../icons.ts';
 import { index } from './catalog.ts';
 import { listen } from './clicks.ts';
@@ -20,7 +21,7 @@ import { $, CLOCK, clock, t } from './text.ts';
 /** Starts the page: everything that happens once. */
 export function start(): void {
   // The catalog is on its way while everything else gets ready.
-  tvr.onSnapshot(takeSnapshot);
+  tvr.onSnapshot((file) => takeSnapshot(read(file)));
   const catalog = tvr.snapshot();
   document.documentElement.lang = LANG;
   document.documentElement.classList.toggle('mac', tvr.platform === 'darwin');
@@ -58,7 +59,7 @@ export async function boot(asked = tvr.snapshot()): Promise<void> {
     );
     return;
   }
-  use(data);
+  use(read(data));
   paint('now', 'vol');
 }
 
@@ -66,6 +67,10 @@ export async function boot(asked = tvr.snapshot()): Promise<void> {
 export function takeSnapshot(snapshot: Snapshot): void {
   readIntervals();
   use(snapshot);
+}
+
+function read(file: CatalogFile): Snapshot {
+  return JSON.parse(new TextDecoder().decode(file));
 }
 
 function use(snapshot: Snapshot): void {

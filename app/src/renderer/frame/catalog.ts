@@ -34,7 +34,6 @@ export function index(snapshot: Snapshot): void {
   }
   for (const list of S.bySite.values()) list.sort(newestFirst);
   for (const list of S.albBySite.values()) list.sort(newestFirst);
-  S.search = snapshot.tracks.map((track) => [track.id, searchText(track)]);
 }
 
 /** True for songs of the catalog. Only these are liked, reported or sent. */
@@ -88,10 +87,6 @@ function genreTable(): Labels | undefined {
 function songsInUse(): Song[] {
   const queued = [...S.queue, ...S.base_q].filter((id) => !isCat(id));
   return [...new Set([S.cur, ...queued])].flatMap((id) => (id !== null && S.tr.get(id)) || []);
-}
-
-function searchText(track: Track): string {
-  return `${track.t ?? ''} ${track.a ?? ''} ${S.site.get(track.s)?.n ?? ''}`.toLowerCase();
 }
 
 function newestFirst(a: Track | Album, b: Track | Album): number {

@@ -66,11 +66,14 @@ export type PageOptions = {
   files?: Record<string, string>;
 };
 
+/** Tests write a catalog as a record; the page gets the file. */
+type News<Name extends keyof Events> = Name extends 'onSnapshot' ? [Snapshot] : Parameters<Events[Name]>;
+
 export type OpenPage = {
   page: Page;
   /** The arguments of every request of that name so far. */
   calls<Name extends keyof Requests>(name: Name): Parameters<Requests[Name]>[];
-  push<Name extends keyof Events>(name: Name, ...payload: Parameters<Events[Name]>): Promise<void>;
+  push<Name extends keyof Events>(name: Name, ...payload: News<Name>): Promise<void>;
   /** A picture of the window, once its images and fonts are there. */
   picture(file: string): Promise<void>;
   close(): Promise<void>;
@@ -233,6 +236,7 @@ function bridgeDouble(given: {
     const text = typeof news === 'number' ? page.harnessTexts[news]! : news;
     return text ? JSON.parse(text) : undefined;
   };
+  const file = (catalog: unknown) => catalog && new TextEncoder().encode(JSON.stringify(catalog));
   if (!sessionStorage.getItem('harness')) {
     sessionStorage.setItem('harness', 'filled');
     for (const [key, value] of Object.entries(given.store)) localStorage.setItem(`tvr.${key}`, JSON.stringify(value));
@@ -249,11 +253,16 @@ function bridgeDouble(given: {
     for (const step of steps) group = (group[step] ??= {}) as Record<string, unknown>;
     if (kind === 'event') group[name] = (listener: (value: unknown) => void) => (listeners[path] ??= []).push(listener);
     else if (kind === 'sync') group[name] = () => structuredClone(given.settings);
-    else group[name] = async (...args: unknown[]) => read(await page.harnessAsk(path, args));
+    else {
+      group[name] = async (...args: unknown[]) => {
+        const answer = read(await page.harnessAsk(path, args));
+        return path === 'snapshot' || path === 'refresh' ? { ...answer, data: file(answer.data) } : answer;
+      };
+    }
   }
   page.tvr = tvr;
   page.harnessPush = (name, news) => {
-    const value = read(news);
+    const value = name === 'onSnapshot' ? file(read(news)) : read(news);
     for (const listener of listeners[name] ?? []) listener(value);
   };
   if (!Object.keys(given.texts).length) return;

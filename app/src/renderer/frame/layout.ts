@@ -8,6 +8,9 @@ import { $ } from './text.ts';
 /** The narrowest quick tile on which a title is almost whole, and the gap between tiles. */
 const QMIN = 260;
 const QGAP = 10;
+/** The narrowest card of a shelf, and the gap between cards. */
+const CARD = 160;
+const CARD_GAP = 20;
 /** A few pixels don't count: fractions of a pixel, and the last bit of a scroller. */
 const SLACK = 4;
 /** Where the chosen chip of a row starts when it would be out of sight. */
@@ -20,8 +23,8 @@ export function layOut(root: HTMLElement): void {
   for (const bar of all(root, '[data-w]')) bar.style.width = `${Number(bar.dataset['w']) || 0}%`;
   for (const face of all(root, '[data-hue]')) face.style.setProperty('--hue', String(Number(face.dataset['hue']) || 0));
   for (const title of all(root, '.head h1')) title.title = title.textContent?.trim() ?? '';
-  fitQuick(root);
   trimShelves(root);
+  fitQuick(root);
   for (const chip of all(root, '[data-gt]')) {
     chip.style.setProperty('--gt', `#${GENRE_TINT[Number(chip.dataset['gt']) % GENRE_TINT.length] ?? GENRE_TINT[0]}`);
   }
@@ -43,14 +46,16 @@ export function fitQuick(root: ParentNode = document): void {
   }
 }
 
+/** Width inside the centre. Asking a new shelf for it would lay out all the cards that are about to be hidden. */
+let room = 0;
+
 /** Hides what a shelf has on its second line. */
 export function trimShelves(root: ParentNode = document): void {
   for (const shelf of all(root, '.shelf')) {
-    const items = [...shelf.children] as HTMLElement[];
-    for (const item of items) item.hidden = false;
-    const tops = items.map((item) => item.offsetTop);
-    items.forEach((item, i) => {
-      item.hidden = tops[i]! > tops[0]! + SLACK;
+    room ||= shelf.clientWidth;
+    const columns = Math.max(1, Math.floor((room + CARD_GAP) / (CARD + CARD_GAP)));
+    [...shelf.children].forEach((item, i) => {
+      (item as HTMLElement).hidden = i >= columns;
     });
   }
 }
@@ -92,7 +97,8 @@ export function watchSizes(): void {
   });
 
   let afterCenter: ReturnType<typeof setTimeout>;
-  new ResizeObserver(() => {
+  new ResizeObserver(([center]) => {
+    room = center!.contentRect.width;
     clearTimeout(afterCenter);
     afterCenter = setTimeout(() => {
       fitQuick($('center'));

@@ -97,8 +97,6 @@ export const S = {
   /** Newest first. */
   bySite: new Map<number, Track[]>(),
   albBySite: new Map<number, Album[]>(),
-  /** Id and lower-case search text of every catalog track. */
-  search: [] as [id: number, text: string][],
 
   // Owner: nav.ts
   nav: [] as ViewRecord[],

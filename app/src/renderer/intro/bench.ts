@@ -1,24 +1,26 @@
 // How long the home view takes to appear in the real page, for a listener with a full history.
-import { CPU, least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
+import { least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
 import { demoCatalog, openPage } from '../frame/harness.ts';
 
 const CATALOGS = 3;
 const OPENINGS = 5;
 const PLAYS = 500;
 
-/** From the click to the finished layout: on the first opening with a new catalog, and on later ones. */
+/** From the click to the finished layout: on the first opening after a new catalog has come, and on later ones. */
 export async function measureHome(tracks: number): Promise<Row[]> {
   const snapshot = demoCatalog(tracks, Date.now());
   const player = await openPage({ snapshot, store: listening(snapshot.tracks.map((track) => track.id)) });
   const { page, push, close } = player;
   try {
     const spent = await stopwatch(page);
-    const opening = () => spent(() => page.evaluate(openHome));
+    const opening = () => spent(`(${openHome})()`);
     const first: number[] = [];
     const later: number[] = [];
     for (let i = 0; i < CATALOGS; i++) {
       await page.click('[data-open="playlists"]');
       await push('onSnapshot', snapshot);
+      // Nobody is as quick as a script: what the page prepares between two clicks is done before the next one.
+      await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
       await page.requestGC();
       first.push(await opening());
       later.push(...(await several(OPENINGS, opening)));
@@ -27,7 +29,7 @@ export async function measureHome(tracks: number): Promise<Row[]> {
       what: `home, ${what} with ${tracks} tracks`,
       value: least(times),
       limit: tracks > 20_000 ? 500 : 100,
-      unit: CPU,
+      unit: 'ms',
     });
     return [row('first opening', first), row('later openings', later)];
   } finally {

@@ -238,7 +238,7 @@ export class Index {
 
   /** At most `n` of the list with the languages in their shares. `keepOrder` leaves the other languages as they come. */
   mixWorld<T>(
-    list: readonly T[],
+    list: Iterable<T>,
     n: number,
     share: number,
     group: (item: T) => Group,
@@ -247,7 +247,12 @@ export class Index {
     keepOrder = false,
   ): T[] {
     const groups: [T[], T[], T[]] = [[], [], []];
-    for (const item of list) groups[group(item)].push(item);
+    // Where the first ones of every group are taken, nobody needs to know the language of all the others.
+    const enough = !sel && keepOrder ? this.quotas(n, share, [n, n, n]) : [Infinity];
+    for (const item of list) {
+      groups[group(item)].push(item);
+      if (enough.every((count, i) => groups[i]!.length >= count)) break;
+    }
     const places = this.quotas(n, share, [groups[0].length, groups[1].length, groups[2].length]);
     const take = (i: 0 | 1) => (sel && places[i] > 0 ? sel(groups[i], places[i]) : groups[i].slice(0, places[i]));
     const others = keepOrder || places[2] === 0 ? groups[2] : rotate(groups[2], lang);
@@ -300,21 +305,24 @@ export function weave<T>(groups: readonly (readonly T[])[]): T[] {
 }
 
 /** Moves what a key has beyond `per` items behind everything else. */
-export function spread<T>(list: readonly T[], per: number, key: (item: T) => string | number | undefined): T[] {
+export function* spread<T>(
+  list: Iterable<T>,
+  per: number,
+  key: (item: T) => string | number | undefined,
+): Generator<T, void, undefined> {
   const taken = new Map<string | number, number>();
-  const front: T[] = [];
   const tail: T[] = [];
   for (const item of list) {
     const name = key(item) ?? '';
     const before = taken.get(name) ?? 0;
     if (before < per) {
       taken.set(name, before + 1);
-      front.push(item);
+      yield item;
     } else {
       tail.push(item);
     }
   }
-  return front.concat(tail);
+  yield* tail;
 }
 
 /** The key with the most; of equal ones the one that came first. */

@@ -56,8 +56,8 @@ describe('places of a row', () => {
   test('branches take turns; what one has too much of goes to the end', () => {
     const list = ['a1', 'a2', 'b1', 'c1', 'b2', 'a3'];
     expect(rotate(list, (x) => x[0])).toEqual(['a1', 'b1', 'c1', 'a2', 'b2', 'a3']);
-    expect(spread(list, 1, (x) => x[0])).toEqual(['a1', 'b1', 'c1', 'a2', 'b2', 'a3']);
-    expect(spread(list, 2, () => undefined)).toEqual(list);
+    expect([...spread(list, 1, (x) => x[0])]).toEqual(['a1', 'b1', 'c1', 'a2', 'b2', 'a3']);
+    expect([...spread(list, 2, () => undefined)]).toEqual(list);
   });
 
   test('other languages alternate, unless the order is to be kept', () => {

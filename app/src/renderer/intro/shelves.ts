@@ -87,7 +87,7 @@ export function shelves(c: ShelvesInput): Shelves {
   const bySite = (release: { s: number }) => release.s;
 
   const pick = <T>(
-    pool: readonly T[],
+    pool: Iterable<T>,
     n: number,
     groupOf: (item: T) => Group,
     langOf: (item: T) => string | undefined,
@@ -137,11 +137,10 @@ export function shelves(c: ShelvesInput): Shelves {
   const firstOld = byNew.findIndex((release) => release.f < newFrom);
   let cand = firstOld < 0 ? byNew : byNew.slice(0, firstOld);
   if (cand.length < N.NEW_MIN) cand = byNew.slice(0, N.NEW_MIN);
-  const prCand = new Set(hasPr ? cand.filter(prAlb).map((release) => release.id) : []);
+  const prCand = new Set(hasPr ? cand.filter(prAlb) : []);
 
   const turn = hasPr ? dailyTurn(releases, newFrom, today, c.heard) : [];
-  const inTurn = new Set(turn.map((release) => release.id));
-  const reserved = (release: Release) => prCand.has(release.id) || inTurn.has(release.id);
+  const reserved = (release: Release) => prCand.has(release) || turn.includes(release);
   const scored = byScore(releases, (release) => c.scoreList(release.tr));
 
   // Recommended albums.
@@ -155,7 +154,7 @@ export function shelves(c: ShelvesInput): Shelves {
   const place = new Map(albumPool.map((release, i) => [release, i]));
   const albumChooser: Chooser<Release> = taste.known
     ? (list, n) => taste.byShares(list, n, tracksOf, (a, b) => place.get(a)! - place.get(b)!, 0, genre)
-    : (list, n) => spread(list, 3, genre).slice(0, n);
+    : (list, n) => [...spread(list, 3, genre)].slice(0, n);
   let recAlb = pick(spread(albumPool, N.SITE_CAP, bySite), ROW, group, lang, albumChooser);
   recAlb = freshen(recAlb, albumPool.slice(0, N.FRESH_NEAR), group, seed, SALT.albums);
   recAlb = prInGroups(recAlb, tierA, group);
@@ -212,7 +211,7 @@ export function shelves(c: ShelvesInput): Shelves {
     plLang,
     taste.known
       ? (list, n) => taste.byShares(list, n, tracksOf, (a, b) => order.get(a)! - order.get(b)!, SALT.playlists, genre)
-      : (list, n) => spread(list, 3, genre).slice(0, n),
+      : (list, n) => [...spread(list, 3, genre)].slice(0, n),
   );
 
   // Artists you may like: one half alike in genre, the other in style.
@@ -252,13 +251,13 @@ export function popularNow(I: Index, ix: Pick<IndexInput, 'tracks'>, chart: read
     if (known.length === CHART_TOP) break;
   }
   const per = Math.max(1, Math.floor(n / 4));
-  const list = ([0, 1, 2] as const).flatMap((group) =>
-    spread(
+  const list = ([0, 1, 2] as const).flatMap((group) => [
+    ...spread(
       known.filter((track) => I.trackGroup(track) === group),
       per,
       (track) => I.mainGenre(track),
     ),
-  );
+  ]);
   return I.mixTracks(list, n, N.MINE_NEW);
 }
 
@@ -272,17 +271,21 @@ export function freshen<T extends { id: number | string }>(
 ): T[] {
   const out = [...row];
   const n = row.length;
-  const k = n < 4 ? 0 : Math.max(1, roundHalfUp(n * N.TOP_FRESH));
-  if (k === 0 || pool.length === 0) return out;
+  if (n < 4) return out;
+  const k = Math.max(1, roundHalfUp(n * N.TOP_FRESH));
+  const places = Array.from({ length: k }, (_, j) => Math.min(n - 1, Math.max(1, Math.floor(((j + 0.5) * n) / k))));
+  const wanted = [...new Set(places.map((at) => group(row[at]!)))];
   const inRow = new Set(row);
   const drawn: [Lot<T>[], Lot<T>[], Lot<T>[]] = [[], [], []];
+  // What has no chance any more isn't asked for its group, which takes much longer than drawing its lot.
+  let highest = Infinity;
   for (const item of pool) {
-    if (!inRow.has(item)) keepLowest(drawn[group(item)], { item, mix: dayMix(item.id, day, salt) }, k);
+    const mix = dayMix(item.id, day, salt);
+    if (mix >= highest || inRow.has(item)) continue;
+    keepLowest(drawn[group(item)], { item, mix }, k);
+    highest = Math.max(...wanted.map((g) => drawn[g][k - 1]?.mix ?? Infinity));
   }
-  for (let j = 0; j < k; j++) {
-    const at = Math.min(n - 1, Math.max(1, Math.floor(((j + 0.5) * n) / k)));
-    out[at] = drawn[group(out[at]!)].shift()?.item ?? out[at]!;
-  }
+  for (const at of places) out[at] = drawn[group(out[at]!)].shift()?.item ?? out[at]!;
   return out;
 }
 
@@ -314,7 +317,7 @@ let made: { albums: readonly Album[]; singles: readonly Track[]; releases: Relea
 function releasesOf(albums: readonly Album[], singles: readonly Track[]) {
   if (made?.albums !== albums || made.singles !== singles) {
     const releases = [...albums.map(albumRelease), ...singles.map(singleRelease)];
-    made = { albums, singles, releases, newest: [...releases].sort((a, b) => b.f - a.f) };
+    made = { albums, singles, releases, newest: byScore(releases, (release) => release.f) };
   }
   return made;
 }
@@ -347,10 +350,10 @@ function dailyTurn(all: readonly Release[], newFrom: number, today: number, hear
 function guarantee(
   row: readonly Release[],
   pool: readonly Release[],
-  prCand: ReadonlySet<number | string>,
+  prCand: ReadonlySet<Release>,
   priority: (release: Release) => boolean,
 ): Release[] {
-  const candidate = (release: Release) => prCand.has(release.id);
+  const candidate = (release: Release) => prCand.has(release);
   const next = row.find(candidate) ?? pool.find(candidate);
   if (!next || row.slice(0, N.GUARANTEE).some(priority)) return [...row];
   const out = row.filter((release) => release !== next);
@@ -360,7 +363,10 @@ function guarantee(
 
 /** Highest first; equal ones keep their order. Sorting the bare numbers is what makes this quick for a large catalog. */
 function byScore<T>(list: readonly T[], score: (item: T) => number): T[] {
-  const below = Float64Array.from(list, (item) => -score(item));
+  const below = new Float64Array(list.length);
+  list.forEach((item, i) => {
+    below[i] = -score(item);
+  });
   const sorted = below.slice().sort();
   const equals = new Uint32Array(list.length);
   const out: T[] = new Array(list.length);
@@ -391,5 +397,5 @@ function prFirst<T>(list: readonly T[], tier: (item: T) => number): T[] {
     tiers[at] ??= [];
     tiers[at].push(item);
   }
-  return tiers.flat();
+  return ([] as T[]).concat(...Object.values(tiers));
 }

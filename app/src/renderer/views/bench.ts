@@ -1,11 +1,11 @@
 // How long a keystroke in the search box takes in the real page, from the end of the pause in typing to the finished
 // layout of the best results. What stands below them follows with the next picture on the screen.
-import { CPU, least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
+import { type Row, stopwatch } from '../../../../local/bench/measure.ts';
 import { demoCatalog, openPage } from '../frame/harness.ts';
 
 /** What listeners type: words letter by letter, common and rare ones, two words, other scripts, nothing that exists. */
 const TYPED = ['h', 'ha', 'han', 'hana', 'the', 'the sea', 'rain', 'rain li', 'バス', '밤', 'qzx', 'the qzx'];
-const BATCHES = 5;
+const PASSES = 5;
 const ROUNDS = 10;
 const PAUSE = 120;
 
@@ -14,15 +14,16 @@ export async function measureSearch(tracks: number): Promise<Row[]> {
   try {
     await page.click('#q');
     const spent = await stopwatch(page);
-    const keystroke = async (text: string) => {
-      const batch = () => spent(() => page.evaluate(type, { text, rounds: ROUNDS, pause: PAUSE }));
-      return least(await several(BATCHES, batch)) / ROUNDS;
-    };
-    const times: number[] = [];
-    for (const text of TYPED) times.push(await keystroke(text));
+    const times = TYPED.map(() => Infinity);
+    for (let pass = 0; pass < PASSES; pass++) {
+      for (const [i, text] of TYPED.entries()) {
+        const batch = await spent(`(${type})(${JSON.stringify({ text, rounds: ROUNDS, pause: PAUSE })})`);
+        times[i] = Math.min(times[i]!, batch / ROUNDS);
+      }
+    }
     times.sort((a, b) => a - b);
     const limit = tracks > 20_000 ? 16 : 5;
-    const row = (what: string, value: number) => ({ what: `${what} with ${tracks} tracks`, value, limit, unit: CPU });
+    const row = (what: string, value: number) => ({ what: `${what} with ${tracks} tracks`, value, limit, unit: 'ms' });
     return [
       row('search, a usual keystroke', times[Math.floor(times.length / 2)]!),
       row('search, the slowest keystroke', times.at(-1)!),

@@ -47,11 +47,12 @@ const byTime = (a: { f?: number }, b: { f?: number }) => (b.f || 0) - (a.f || 0)
 
 const newAlbums = perCatalog<Album[]>(() => [...S.alb.values()].sort(byTime));
 const newSongs = perCatalog<TrackId[]>(() => [...(S.snap?.tracks ?? [])].sort(byTime).map((track) => track.id));
-const newArtists = perCatalog<Site[]>(() => {
-  const first = new Map<number, number>();
-  for (const { s, f } of S.snap?.tracks ?? []) first.set(s, Math.min(first.get(s) ?? Number.POSITIVE_INFINITY, f || 0));
-  return [...first].sort((a, b) => b[1] - a[1]).flatMap(([id]) => S.site.get(id) ?? []);
-});
+const newArtists = perCatalog<Site[]>(() =>
+  [...S.bySite]
+    .map(([id, tracks]) => ({ id, f: tracks.at(-1)!.f }))
+    .sort(byTime)
+    .flatMap(({ id }) => S.site.get(id) ?? []),
+);
 
 /** Everything by its time, newest first; artists by their first song. Each list is made when it is first read. */
 export function newRows() {

@@ -28,12 +28,11 @@ export type Found = {
 
 const shelves = perCatalog(() => {
   const { tracks = [], albums = [], sites = [], playlists = [] } = S.snap ?? {};
-  const texts = S.search.map(([, text]) => text);
-  const order = mostPopularFirst(tracks);
+  const songs = mostPopularFirst(tracks);
   return {
     songs: shelve(
-      order.map((i) => tracks[i]!),
-      order.map((i) => texts[i]!),
+      songs,
+      songs.map((song) => lower(song.t, song.a, S.site.get(song.s)?.n)),
     ),
     albums: shelve(
       albums,
@@ -110,10 +109,10 @@ function lower(...parts: (string | undefined)[]): string {
     .toLowerCase();
 }
 
-/** The places of the tracks in the catalog, by popularity; equally popular ones stay in its order. */
-function mostPopularFirst(tracks: readonly Track[]): number[] {
+/** Equally popular ones stay in the order of the catalog. */
+function mostPopularFirst(tracks: readonly Track[]): Track[] {
   const popularity = Float64Array.from(tracks, pop);
-  return [...tracks.keys()].sort((a, b) => popularity[b]! - popularity[a]!);
+  return [...tracks.keys()].sort((a, b) => popularity[b]! - popularity[a]!).map((i) => tracks[i]!);
 }
 
 // The first letter needn't wait for the texts to be put in order.

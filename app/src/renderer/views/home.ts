@@ -5,7 +5,8 @@ import type { Playlist, Site } from '../../../common/snapshot.ts';
 import { gl, img, makerOf } from '../frame/catalog.ts';
 import { DEVICE } from '../frame/device.ts';
 import { section, setTint, shelf } from '../frame/fragments.ts';
-import { type ViewRecord, view } from '../frame/registry.ts';
+import { current } from '../frame/nav.ts';
+import { onSnapshot, type ViewRecord, view } from '../frame/registry.ts';
 import { S, type Song, type TrackId } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
 import { fmt, t, uniq } from '../frame/text.ts';
@@ -75,6 +76,13 @@ export function vHome(record?: HomeRecord): Markup {
 }
 
 view('home', vHome);
+
+// What all openings share is worked out while nothing else is to do, so that the first one needn't wait for it.
+onSnapshot(() => {
+  requestIdleCallback(() => {
+    if (current().name !== 'home') pickRows(1, new Map());
+  });
+});
 
 /** The card of a release: an album's, or a single song's. */
 export function cardRel(release: Release): Markup {
