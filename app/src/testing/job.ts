@@ -10,6 +10,13 @@ import { songsFrom } from '../media.ts';
 import { atQuit } from '../quit.ts';
 import { holdsWindow, publishProgress, workDone } from '../tray.ts';
 
+/** A program that won't be told to end. It goes when its parent has gone, so that no test leaves it behind. */
+const STUBBORN = `
+  const parent = process.ppid;
+  process.on('SIGTERM', () => {});
+  setInterval(() => process.ppid === parent || process.exit(), 1000);
+`;
+
 let busy = false;
 let encoder: ChildProcess | undefined;
 
@@ -22,7 +29,7 @@ process.on('exit', () => writeFileSync(dataFile('records.json'), JSON.stringify(
 handle('publish', (step) => {
   busy = step === 'begin';
   if (busy) {
-    encoder = spawn(process.execPath, ['-e', 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000)']);
+    encoder = spawn(process.execPath, ['-e', STUBBORN]);
     publishProgress(4, 12);
   } else {
     workDone();

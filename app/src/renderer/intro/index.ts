@@ -106,8 +106,8 @@ export class Index {
   private readonly myLangs: Set<string>;
   /** Depends on the catalog only, so it holds as long as the index. */
   private readonly siteLangs = new Map<number, string | undefined>();
-  private readonly listLangs = new WeakMap<readonly TrackId[], string>();
-  private readonly listGenres = new WeakMap<readonly TrackId[], string>();
+  private readonly listLangs = new Map<readonly TrackId[], string>();
+  private readonly listGenres = new Map<readonly TrackId[], string>();
 
   constructor(private readonly ix: IndexInput) {
     const country = (ix.country ?? '').toUpperCase();

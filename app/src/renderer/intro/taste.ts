@@ -231,7 +231,8 @@ export class Taste {
 
 // ---- the listening profile and its scores ----
 
-export type Weights = Map<string, number>;
+/** `square` is the sum of the squared weights, once somebody has asked for it. */
+export type Weights = Map<string, number> & { square?: number };
 /** Genres, moods and languages, as the catalog writes them. */
 export type Vector = { g: Weights; m: Weights; l: Weights };
 /** `n` is the total weight; 0 is a listener of whom nothing is known. */
@@ -327,17 +328,14 @@ function addTo(to: Vector, { g, m, l }: Song, genre: number, mood: number, langu
   if (l) for (const key of l) gain(to.l, key, language);
 }
 
-const squares = new WeakMap<Weights, number>();
-
-/** Sum of the squared weights. Finished tables only: it is kept. */
+/** Finished tables only: the sum is kept. */
 function square(weights: Weights): number {
-  let sum = squares.get(weights);
-  if (sum === undefined) {
-    sum = 0;
+  if (weights.square === undefined) {
+    let sum = 0;
     for (const x of weights.values()) sum += x * x;
-    squares.set(weights, sum);
+    weights.square = sum;
   }
-  return sum;
+  return weights.square;
 }
 
 function gain(weights: Weights, key: string, x: number): void {
