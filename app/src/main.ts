@@ -1,20 +1,20 @@
 // The desktop player's main process: the order in which it starts. How it ends is in `quit.ts`.
 import { release } from 'node:os';
 import { app } from 'electron';
-import { chooseDataDir } from './files.ts';
-import { guardFrames } from './frames.ts';
-import { fatal, trace } from './log.ts';
-import './lyrics.ts';
-import { bringForward, mainWindow } from './mainwindow.ts';
-import { allowMediaCors, localFiles, registerScheme } from './media.ts';
-import { AUMID, isMac, isWindows, platform } from './platform.ts';
-import './program.ts';
-import { watchQuits } from './quit.ts';
-import { shortcutsWanted, writeShortcuts } from './shortcuts.ts';
-import { SHOT } from './shot.ts';
-import { loadStored, startSnapTimer } from './snapshot.ts';
-import { macMenu, trayInit } from './tray.ts';
-import { createWindow, openMainWindow } from './window.ts';
+import { chooseDataDir } from './base/files.ts';
+import { fatal, trace } from './base/log.ts';
+import { guardFrames } from './window/frames.ts';
+import './play/lyrics.ts';
+import { AUMID, isMac, isWindows, platform } from './base/platform.ts';
+import { allowMediaCors, localFiles, registerScheme } from './play/media.ts';
+import { bringForward, mainWindow } from './window/mainwindow.ts';
+import './program/program.ts';
+import { loadStored, startSnapTimer } from './catalog/snapshot.ts';
+import { watchQuits } from './program/quit.ts';
+import { shortcutsWanted, writeShortcuts } from './program/shortcuts.ts';
+import { SHOT } from './window/shot.ts';
+import { macMenu, trayInit } from './window/tray.ts';
+import { createWindow, openMainWindow } from './window/window.ts';
 
 /** The shortcuts are a side job of the installer, which waits for it. */
 const SHORTCUTS_MS = 8000;

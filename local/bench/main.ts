@@ -1,5 +1,5 @@
 // `npm run bench`: what is fast and what isn't, as a table. Words after `--` pick rows by their group.
-import { measurePages } from '../../app/site/src/page.bench.ts';
+import { measurePages } from '../../app/site/src/page/page.bench.ts';
 import { measureIndex } from '../../app/src/renderer/frame/bench.ts';
 import { closeBrowser } from '../../app/src/renderer/frame/harness.ts';
 import { measureHome } from '../../app/src/renderer/intro/bench.ts';

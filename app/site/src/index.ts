@@ -1,17 +1,17 @@
 // The artist site's two entry points, and the order in which a request looks for its route.
-import { handleAdmin } from './admin.ts';
-import { authFetch } from './auth.ts';
-import { patient } from './bucket.ts';
-import { afterSetup } from './catalog.ts';
+import { handleAdmin } from './admin/admin.ts';
+import { authFetch } from './admin/auth.ts';
 import { APP_VERSION, ApiError, type Env, errorResponse, fail, json, KEY } from './common.ts';
-import { corsFor } from './cors.ts';
-import { serveAdFile, serveAdsTxt, serveCatalog, serveFile, serveSmall } from './files.ts';
-import { lyricsIndex } from './lyidx.ts';
-import { isMulti, multiFetch, multiScheduled, type SingleSite } from './multi.ts';
-import { uiFetch } from './page.ts';
+import { corsFor } from './files/cors.ts';
+import { serveAdFile, serveAdsTxt, serveCatalog, serveFile, serveSmall } from './files/files.ts';
+import { isMulti, multiFetch, multiScheduled, type SingleSite } from './multi/multi.ts';
+import { lyricsIndex } from './page/lyidx.ts';
+import { uiFetch } from './page/page.ts';
 import type { Call, Handler } from './routes.ts';
-import { likePost } from './stats.ts';
-import { serveVerify } from './tvr.ts';
+import { afterSetup } from './service/catalog.ts';
+import { likePost } from './service/stats.ts';
+import { serveVerify } from './service/tvr.ts';
+import { patient } from './store/bucket.ts';
 
 /** Methods (all when there are none), path, and what answers. An answer of nothing lets the request go on. */
 type Route = [methods: string, path: RegExp, answer: Handler];

@@ -1,5 +1,5 @@
 // What the request router hands on, and what it expects back.
-import type { AdminRecord } from './auth.ts';
+import type { AdminRecord } from './admin/auth.ts';
 import type { Env } from './common.ts';
 
 export interface Call {

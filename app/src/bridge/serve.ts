@@ -1,6 +1,6 @@
 // The main process's end of the bridge: features answer requests with `handle` and tell the page news with `push`.
 import { ipcMain } from 'electron';
-import { mainWindow } from '../mainwindow.ts';
+import { mainWindow } from '../window/mainwindow.ts';
 import type { SettingsView } from './records.ts';
 import type { Events, Requests } from './table.ts';
 

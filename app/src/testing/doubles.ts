@@ -3,8 +3,8 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { HttpAnswer, RequestOptions } from '../base/http.ts';
 import type { Bridge } from '../bridge/table.ts';
-import type { HttpAnswer, RequestOptions } from '../http.ts';
 
 export const dataFolder = () => mkdtempSync(join(tmpdir(), 'tvr-data-'));
 

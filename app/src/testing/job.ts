@@ -4,11 +4,11 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { records } from '../../../shell/computer.ts';
 import '../main.ts';
+import { dataFile } from '../base/files.ts';
 import { handle } from '../bridge/serve.ts';
-import { dataFile } from '../files.ts';
-import { songsFrom } from '../media.ts';
-import { atQuit } from '../quit.ts';
-import { holdsWindow, publishProgress, workDone } from '../tray.ts';
+import { songsFrom } from '../play/media.ts';
+import { atQuit } from '../program/quit.ts';
+import { holdsWindow, publishProgress, workDone } from '../window/tray.ts';
 
 /** A program that won't be told to end. It goes when its parent has gone, so that no test leaves it behind. */
 const STUBBORN = `

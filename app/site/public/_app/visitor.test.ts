@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import { addAlbum, expectOk } from '../../../../local/site/seed.ts';
 import { html } from '../../../common/html.ts';
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
-import type { PageData } from '../../src/pagedata-types.ts';
+import type { PageData } from '../../src/page/pagedata-types.ts';
 import { type OpenOptions, openTestSite, type TestSite } from './visitor/testsite.ts';
 
 /** Each would do harm if it were ever taken for more than a text. */

@@ -1,6 +1,6 @@
 // The visitor page of the artist site. The server has drawn the first view already; from here on the page draws itself,
 // so that moving about never interrupts the music.
-import type { PageData } from '../../src/pagedata-types.ts';
+import type { PageData } from '../../src/page/pagedata-types.ts';
 import { setUpAdd } from './visitor/add.ts';
 import { setUpAlbums } from './visitor/albums.ts';
 import { loadFont } from './visitor/font.ts';

@@ -1,6 +1,6 @@
 // Adding a song to a playlist at the Tavrin service, in a small window of the service's own.
 import { html, type Markup } from '../../../../common/html.ts';
-import type { PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageTrack } from '../../../src/page/pagedata-types.ts';
 import { icon, onContentClick, page, t } from './page.ts';
 
 const ADD_PAGE = /^https:\/\/[^\s"'<>`\\]*\/add\?site=[^\s"'<>`\\]*$/;

@@ -1,6 +1,6 @@
 // Albums: their cards, the grid of all, and the page of one.
 import { html, type Markup } from '../../../../common/html.ts';
-import type { PageAlbum } from '../../../src/pagedata-types.ts';
+import type { PageAlbum } from '../../../src/page/pagedata-types.ts';
 import { link } from './address.ts';
 import { ownClass, songList } from './lists.ts';
 import { emptyState, section } from './markup.ts';

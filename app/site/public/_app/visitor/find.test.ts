@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PageAlbum, PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageAlbum, PageTrack } from '../../../src/page/pagedata-types.ts';
 import { Finder, type Found } from './find.ts';
 
 const song = (id: string, title: string, genre = 'pop') => ({ id, title, genres: [genre] }) as PageTrack;

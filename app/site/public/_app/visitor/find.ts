@@ -1,5 +1,5 @@
 // Finds songs and albums by words, all in the visitor's browser: the page holds everything but the lyrics.
-import type { PageAlbum, PageData, PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageAlbum, PageData, PageTrack } from '../../../src/page/pagedata-types.ts';
 
 export interface Found {
   titles: PageTrack[];

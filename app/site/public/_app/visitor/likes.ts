@@ -1,6 +1,6 @@
 // Likes: remembered in this browser, counted by the Tavrin service and by the site.
 import { html, type Markup } from '../../../../common/html.ts';
-import type { PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageTrack } from '../../../src/page/pagedata-types.ts';
 import { icon, onContentClick, page, t } from './page.ts';
 import { fmtCount } from './plays.ts';
 import { store, stored } from './store.ts';

@@ -1,6 +1,6 @@
 // The artist's places in the social networks: their view, and the names in the bar that the skin shows.
 import { html, type Markup } from '../../../../common/html.ts';
-import type { PageSocial } from '../../../src/pagedata-types.ts';
+import type { PageSocial } from '../../../src/page/pagedata-types.ts';
 import { link } from './address.ts';
 import { emptyState, section } from './markup.ts';
 import { afterRender, page, spriteOf, t, views } from './page.ts';

@@ -1,6 +1,6 @@
 // A song's lyrics in a window of their own. The site keeps them as subtitles; here they are plain lines.
 import { html } from '../../../../common/html.ts';
-import type { PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageTrack } from '../../../src/page/pagedata-types.ts';
 import { openModal } from './dialog.ts';
 import { lyricsKey, lyricsTexts, onContentClick, page, t } from './page.ts';
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageTrack } from '../../../src/page/pagedata-types.ts';
 import { clock, largePicture, page, popular, smallPicture } from './page.ts';
 
 const song = (fields: object) => ({ id: 't_1', ...fields }) as PageTrack;

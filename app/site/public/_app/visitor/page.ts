@@ -2,7 +2,7 @@
 // places where a part joins in on drawing and on clicks. Addresses are in `address.ts`, moving about in `navigation.ts`,
 // the lists of songs in `lists.ts`, likes in `likes.ts`, what the browser remembers in `store.ts`.
 import { html, type Markup } from '../../../../common/html.ts';
-import type { PageAlbum, PageData, PageMenu, PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageAlbum, PageData, PageMenu, PageTrack } from '../../../src/page/pagedata-types.ts';
 import type { Address } from './address.ts';
 
 const NARROW = '(max-width: 733px)';

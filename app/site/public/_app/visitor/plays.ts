@@ -1,6 +1,6 @@
 // How often songs were played: what the artist shows to everybody, and every count in the artist's own browser.
 import { html, type Markup } from '../../../../common/html.ts';
-import type { PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageTrack } from '../../../src/page/pagedata-types.ts';
 import { icon, page, t, tn } from './page.ts';
 import { store, stored } from './store.ts';
 

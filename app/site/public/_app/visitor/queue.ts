@@ -1,6 +1,6 @@
 // What plays and what comes after it. The queue is a copy of the list that a song was started from, so it outlives the
 // view that drew the list. It is played once, from its start to its end.
-import type { PageTrack } from '../../../src/pagedata-types.ts';
+import type { PageTrack } from '../../../src/page/pagedata-types.ts';
 import { hasPaths } from './address.ts';
 import { clearNotice, tellUnavailable } from './notice.ts';
 import { page, smallPicture } from './page.ts';

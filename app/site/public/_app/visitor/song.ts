@@ -1,7 +1,7 @@
 // The page of one song: its picture and data, its lyrics, and what to hear next.
 import { html, type Markup } from '../../../../common/html.ts';
-import type { PageTrack } from '../../../src/pagedata-types.ts';
-import { albumOfSong, moreSongs } from '../../../src/songorder.ts';
+import type { PageTrack } from '../../../src/page/pagedata-types.ts';
+import { albumOfSong, moreSongs } from '../../../src/page/songorder.ts';
 import { addButton } from './add.ts';
 import { hasPaths, link, readPath } from './address.ts';
 import { likeButton } from './likes.ts';

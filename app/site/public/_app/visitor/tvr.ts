@@ -1,5 +1,5 @@
 // The globals that the site's scripts share. Each is a classic script of its own, so this is how they find one another.
-import type { PageData } from '../../../src/pagedata-types.ts';
+import type { PageData } from '../../../src/page/pagedata-types.ts';
 
 /** Texts by key. */
 export type TextTable = Record<string, string>;

@@ -1,0 +1,174 @@
+// The albums' records, as the artist makes, changes and deletes them. An album passes its visibility on to its songs,
+// and one that is still to come out holds them back until then.
+
+import { charLen, fail, isoTime, json, KEY, LIMITS, nowIso, readJson } from '../common.ts';
+import type { AdminCall } from '../routes.ts';
+import { finish } from '../service/catalog.ts';
+import {
+  type Album,
+  albumCount,
+  albumPending,
+  albumReady,
+  albumVisToTracks,
+  applyVis,
+  type Database,
+  getAlbum,
+  getTrack,
+  holdTracks,
+  letGo,
+  loadDb,
+  releaseTracks,
+  trackOf,
+  visOf,
+  vVis,
+} from '../store/db.ts';
+import { vAlbumLang, vArtist, vBool, vStr } from './lists.ts';
+import { IMAGE_RULES, pictureRoute } from './media.ts';
+import { newId2, setOrDelete } from './tracks.ts';
+
+const DAY_MS = 86_400_000;
+const MAX_ORDER = 2000;
+/** A time in UTC; seconds and their fractions may follow the minutes. */
+const TIME = /^(\d{4}-\d\d-\d\dT\d\d:\d\d)(:\d\d(\.\d{1,3})?)?Z$/;
+
+export async function albumCreate({ request, env, ctx, origin }: AdminCall): Promise<Response> {
+  const body = await readJson(request);
+  const { db, etag } = await loadDb(env);
+  const now = nowIso();
+  const album: Album = {
+    id: newId2('a', db.albums),
+    title: vStr(body['title'], 'title', 1, 100),
+    artist: vArtist(body['artist'], db.site),
+    track_ids: vTrackIds(body['track_ids'] ?? [], db),
+    tvr: false,
+    has_cover: false,
+    created_at: now,
+  };
+  if (body['vis'] !== undefined) applyVis(album, vVis(body['vis']));
+  else applyVis(album, vVis((body['tvr'] === undefined ? albumReady(db, album) : vBool(body['tvr'], 'tvr')) && 'all'));
+  albumVisToTracks(db, album);
+  setOrDelete(album, 'desc', vDesc(body['desc']) || undefined);
+  setOrDelete(album, 'lang', vAlbumLang(body['lang']));
+  setOrDelete(album, 'pub_at', vPubAt(body['pub_at'], now));
+  db.albums[album.id] = album;
+  holdTracks(db, album, now);
+  const commit = await finish(env, ctx, db, etag, origin);
+  return json({ ok: true, album, ...commit }, 201);
+}
+
+export async function albumUpdate({ request, env, ctx, id, origin }: AdminCall): Promise<Response> {
+  const body = await readJson(request);
+  const { db, etag } = await loadDb(env);
+  const now = nowIso();
+  const album = getAlbum(db, id);
+  const { pub_at: oldAt, track_ids: oldIds } = album;
+  if (body['title'] !== undefined) album.title = vStr(body['title'], 'title', 1, 100);
+  if (body['artist'] !== undefined) album.artist = vArtist(body['artist'], db.site);
+  if (body['track_ids'] !== undefined) album.track_ids = vTrackIds(body['track_ids'], db);
+  if (body['order'] !== undefined) album.track_ids = vOrder(body['order'], album.track_ids);
+  if (body['vis'] !== undefined) {
+    const vis = vVis(body['vis']);
+    if (vis === 'all' && visOf(album) !== 'all') checkPublicSize(album);
+    applyVis(album, vis);
+  } else if (body['tvr'] !== undefined) {
+    applyVis(album, vVis(vBool(body['tvr'], 'tvr') && 'all'));
+  }
+  if (['vis', 'tvr', 'track_ids'].some((field) => body[field] !== undefined)) albumVisToTracks(db, album);
+  if (body['desc'] !== undefined) setOrDelete(album, 'desc', vDesc(body['desc']) || undefined);
+  if (body['lang'] !== undefined) setOrDelete(album, 'lang', vAlbumLang(body['lang']));
+  if (body['pub_at'] !== undefined) setOrDelete(album, 'pub_at', vPubAt(body['pub_at'], now));
+  if (album.pub_at !== oldAt) moveHolds(db, album, oldAt, now);
+  const gone = oldIds.filter((trackId) => !album.track_ids.includes(trackId));
+  releaseTracks(db, album, oldAt, now, gone);
+  holdTracks(db, album, now);
+  const commit = await finish(env, ctx, db, etag, origin);
+  return json({ ok: true, album, ...commit });
+}
+
+/** The songs stay, as visible as they are. */
+export async function albumDelete({ env, ctx, id, origin }: AdminCall): Promise<Response> {
+  const { db, etag } = await loadDb(env);
+  const album = getAlbum(db, id);
+  delete db.albums[id];
+  releaseTracks(db, album, album.pub_at, nowIso());
+  const commit = await finish(env, ctx, db, etag, origin);
+  await env.BUCKET.delete([KEY.cover(id), KEY.coverL(id)]);
+  return json({ ok: true, deleted: id, ...commit });
+}
+
+export async function albumCover(call: AdminCall): Promise<Response> {
+  const { id } = call;
+  return pictureRoute(call, {
+    small: { key: KEY.cover(id), rule: IMAGE_RULES.cover },
+    large: { key: KEY.coverL(id), rule: IMAGE_RULES.coverLg },
+    name: 'album',
+    find: (db) => getAlbum(db, id),
+    note(album, small, large) {
+      album.has_cover = small !== undefined;
+      setOrDelete(album, 'cover_v', small);
+      setOrDelete(album, 'cover_lg_v', large);
+    },
+  });
+}
+
+/** Songs that waited for the album's old release time now wait for its new one, or for nothing. */
+function moveHolds(db: Database, album: Album, oldAt: string | undefined, now: string): void {
+  if (oldAt === undefined) return;
+  for (const id of album.track_ids) {
+    const track = trackOf(db, id);
+    if (track?.pub_at !== oldAt) continue;
+    if (albumPending(album, now)) track.pub_at = album.pub_at;
+    else letGo(db, track, now);
+  }
+}
+
+function checkPublicSize({ id, track_ids }: Album): void {
+  const count = track_ids.length;
+  if (count < LIMITS.albumPubMin || count > LIMITS.albumMax) {
+    throw albumCount(count, { album_id: id }, LIMITS.albumPubMin);
+  }
+}
+
+function vTrackIds(value: unknown, db: Database): string[] {
+  if (!Array.isArray(value) || new Set(value).size !== value.length) invalid('track_ids');
+  if (value.length > LIMITS.albumMax) throw albumCount(value.length);
+  return value.map((id) => getTrack(db, id).id);
+}
+
+/** The named songs first, then the others as they stood; the album keeps exactly the songs it has. */
+function vOrder(value: unknown, current: string[]): string[] {
+  if (!Array.isArray(value) || value.length > MAX_ORDER) invalid('order');
+  const named = value.filter((id) => current.includes(id));
+  return [...new Set([...named, ...current])];
+}
+
+export function vDesc(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  if (typeof value !== 'string') invalid('desc');
+  const text = value
+    .replace(/\r\n?/g, '\n')
+    .replace(/[\x00-\x09\x0b-\x1f\x7f]+/g, ' ')
+    .replace(/[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+  if (charLen(text) > LIMITS.albumDescMax) fail(422, 'err.album.desc_long', { max: LIMITS.albumDescMax });
+  return text;
+}
+
+/** A release time to the minute, or nothing when it is not to come. */
+export function vPubAt(value: unknown, now: string): string | undefined {
+  if (value === undefined || value === null || value === '') return undefined;
+  const minute = typeof value === 'string' && !Number.isNaN(Date.parse(value)) && TIME.exec(value)?.[1];
+  if (!minute) invalid('pub_at');
+  const at = `${minute}:00Z`;
+  // A day that the calendar doesn't have, or hour 24, would come back as another one.
+  if (isoTime(Date.parse(at)) !== at) invalid('pub_at');
+  if (at <= now) return undefined;
+  const { albumPubAheadDays: days } = LIMITS;
+  if (Date.parse(at) - Date.parse(now) > days * DAY_MS) fail(422, 'err.album.pub_at_far', { days });
+  return at;
+}
+
+function invalid(field: string): never {
+  return fail(400, 'err.request.invalid', { field });
+}

@@ -1,0 +1,187 @@
+// The lists that the artist's input is checked against (song languages, social networks, countries), and the checks of
+// single values. A check gives the clean value or refuses the request; what is stored is filtered again before it goes
+// out, since a list may have changed meanwhile.
+import countries from '../../public/_app/countries.json';
+import networks from '../../public/_app/socials.json';
+import songLangs from '../../public/_app/song-langs.json';
+import { charLen, fail, GENRE_KEY, isObject, LIMITS } from '../common.ts';
+import type { Site, SocialLink } from '../store/db.ts';
+
+/** Accepted where it stands alone: a song without words. */
+const NO_WORDS = 'zxx';
+const OTHER_LANG = 'mis';
+const MAX_LANGS = 2;
+const MAX_GENRES = 3;
+const COLOR = /^#[0-9a-f]{6}$/;
+const UNSAFE_IN_LINK = /[\s<>"'`\\]/;
+
+export interface Network {
+  key: string;
+  name: string;
+  /** Has a place of its own on the artist's screen. */
+  big?: boolean;
+  icon: string;
+  /** Host names; `*.name` stands for every sub-domain of a name. */
+  hosts: string[];
+}
+
+const langCodes = new Set(songLangs.langs.map(({ code }) => code));
+const networkByKey = new Map<string, Network>(networks.socials.map((network) => [network.key, network]));
+const bigKeys = networks.socials.filter(({ big }) => big).map(({ key }) => key);
+const maxLinks = bigKeys.length + networks.max_more;
+
+export const countryCodes: ReadonlySet<string> = new Set(countries.codes);
+
+export function vStr(value: unknown, field: string, min: number, max: number): string {
+  if (typeof value !== 'string') invalid(field);
+  const text = value.trim();
+  const length = charLen(text);
+  return length < min || length > max ? fail(400, 'err.request.invalid', { field, min, max }) : text;
+}
+
+export function vGenres(value: unknown): string[] {
+  const fits = isListOf(value, (key) => GENRE_KEY.test(key)) && value.length >= 1 && value.length <= MAX_GENRES;
+  return fits ? value : fail(422, 'err.track.genre_invalid', { min: 1, max: MAX_GENRES });
+}
+
+export function vDuration(value: unknown): number {
+  const { durationMin: min, durationMax: max } = LIMITS;
+  const fits = typeof value === 'number' && Number.isInteger(value) && value >= min && value <= max;
+  return fits ? value : fail(422, 'err.track.duration_invalid', { min, max });
+}
+
+/** Null stands for the site's own name. */
+export function vArtist(value: unknown, site: Pick<Site, 'name'>): string | null {
+  if (isAbsent(value)) return null;
+  const artist = vStr(value, 'artist', 1, 60);
+  return artist === site.name ? null : artist;
+}
+
+export function vArtists(value: unknown, site: Pick<Site, 'name'>): string[] {
+  if (!Array.isArray(value) || value.length > LIMITS.maxArtists) {
+    fail(422, 'err.artist.too_many', { max: LIMITS.maxArtists });
+  }
+  const names = value.map((name) => vStr(name, 'artists', 1, 60));
+  return [...new Set(names)].filter((name) => name !== site.name);
+}
+
+/** Where no artist typed it, a bad colour is no reason to refuse what it comes with. */
+export function vColor(value: unknown, lenient = false): string | undefined {
+  if (isAbsent(value)) return undefined;
+  const color = String(value).trim().toLowerCase();
+  if (COLOR.test(color)) return color;
+  return lenient ? undefined : invalid('profile_color');
+}
+
+export function vBool(value: unknown, field: string): boolean {
+  return typeof value === 'boolean' ? value : invalid(field);
+}
+
+export function vCountry(value: unknown): string | undefined {
+  if (isAbsent(value)) return undefined;
+  return typeof value === 'string' && countryCodes.has(value) ? value : invalid('country');
+}
+
+export function vLangs(value: unknown): string[] | undefined {
+  if (value === undefined || value === null || (Array.isArray(value) && value.length === 0)) return undefined;
+  if (!areLangs(value)) fail(422, 'err.track.langs_invalid', { max: MAX_LANGS });
+  if (value.length > 1 && value.includes(NO_WORDS)) fail(422, 'err.track.langs_zxx');
+  return [...value];
+}
+
+export function vAlbumLang(value: unknown): string | undefined {
+  if (isAbsent(value)) return undefined;
+  return albumLangOk(value) ? value : invalid('lang');
+}
+
+export function albumLangOk(value: unknown): value is string {
+  return typeof value === 'string' && langCodes.has(value);
+}
+
+/** The language that uploads start with. */
+export function defaultSongLang(siteLang = ''): string {
+  const code = siteLang.split('-')[0]!.toLowerCase();
+  return langCodes.has(code) && code !== NO_WORDS && code !== OTHER_LANG ? code : 'en';
+}
+
+export function langsForCatalog(stored: unknown): string[] | undefined {
+  const fits = areLangs(stored) && stored.length > 0 && (stored.length === 1 || !stored.includes(NO_WORDS));
+  return fits ? [...stored] : undefined;
+}
+
+/** The big networks come first, in the order of the list, then the others in the artist's order. */
+export function vSocials(value: unknown): SocialLink[] {
+  if (value === undefined || value === null) return [];
+  const tooMany = { max: networks.max_more };
+  if (!Array.isArray(value) || value.length > maxLinks) fail(422, 'err.social.too_many', tooMany);
+  const links = new Map<string, string>();
+  for (const entry of value) {
+    const network = isObject(entry) && typeof entry['key'] === 'string' ? socialInfo(entry['key']) : undefined;
+    if (!network) fail(422, 'err.social.unknown', { key: String(isObject(entry) ? entry['key'] : entry).slice(0, 20) });
+    const { key, name } = network;
+    if (links.has(key)) fail(422, 'err.social.duplicate', { key, name });
+    links.set(key, vLink(entry['url'], network));
+  }
+  const given = [...links].filter(([, url]) => url !== '').map(([key, url]) => ({ key, url }));
+  const others = given.filter(({ key }) => !bigKeys.includes(key));
+  if (others.length > networks.max_more) fail(422, 'err.social.too_many', tooMany);
+  return [...bigKeys.flatMap((key) => given.find((link) => link.key === key) ?? []), ...others];
+}
+
+/** The network's own address of the artist, or an empty text when none is given. */
+function vLink(value: unknown, { key, name, hosts }: Network): string {
+  const link = typeof value === 'string' ? value.trim() : '';
+  if (link === '') return '';
+  if (charLen(link) > networks.max_url) fail(422, 'err.social.too_long', { key, name, max: networks.max_url });
+  const example = `https://${hosts[0]!.replace('*.', 'name.')}/…`;
+  return socialUrlOk(key, link) ?? fail(422, 'err.social.url', { key, name, example });
+}
+
+/** The address in its normal form when it belongs to the network. */
+export function socialUrlOk(key: string, address: unknown): string | undefined {
+  const network = socialInfo(key);
+  if (!network || typeof address !== 'string') return undefined;
+  const link = address.trim();
+  if (charLen(link) > networks.max_url || UNSAFE_IN_LINK.test(link) || !URL.canParse(link)) return undefined;
+  const { protocol, username, password, hostname, href } = new URL(link);
+  // The parser drops a port that is the usual one, but an address of an artist never names any.
+  const plain = protocol === 'https:' && !username && !password && !/^https:\/*[^/?#]*:\d*([/?#]|$)/i.test(link);
+  const known = network.hosts.some((host) =>
+    host.startsWith('*.') ? hostname.endsWith(host.slice(1)) && hostname.length > host.length - 1 : hostname === host,
+  );
+  return plain && known ? href : undefined;
+}
+
+/** The stored links that still hold, for the catalog and the visitor page. */
+export function cleanSocials(stored: unknown): SocialLink[] {
+  const links = new Map<string, string>();
+  for (const entry of Array.isArray(stored) ? stored : []) {
+    if (!isObject(entry) || typeof entry['key'] !== 'string' || links.has(entry['key'])) continue;
+    const url = socialUrlOk(entry['key'], entry['url']);
+    if (url) links.set(entry['key'], url);
+  }
+  return [...links].slice(0, maxLinks).map(([key, url]) => ({ key, url }));
+}
+
+export function socialInfo(key: string): Network | undefined {
+  return networkByKey.get(key);
+}
+
+function areLangs(value: unknown): value is string[] {
+  return isListOf(value, (code) => langCodes.has(code)) && value.length <= MAX_LANGS;
+}
+
+/** Whether it is a list of different texts that all pass the test. */
+function isListOf(value: unknown, test: (text: string) => boolean): value is string[] {
+  if (!Array.isArray(value) || new Set(value).size !== value.length) return false;
+  return value.every((entry) => typeof entry === 'string' && test(entry));
+}
+
+/** Forms send an empty text where nothing is chosen. */
+function isAbsent(value: unknown): boolean {
+  return value === undefined || value === null || value === '';
+}
+
+function invalid(field: string): never {
+  return fail(400, 'err.request.invalid', { field });
+}

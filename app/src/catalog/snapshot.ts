@@ -1,0 +1,213 @@
+// The catalog snapshot: the one file with the whole catalog. It is downloaded, checked, stored, kept in memory, and
+// every changed copy goes to the page.
+import { readFileSync } from 'node:fs';
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
+import type { Snapshot } from '../../common/snapshot.ts';
+import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
+import { BASE, hdr, isSafeAddress, request, USER_AGENT } from '../base/http.ts';
+import { messageOf } from '../base/log.ts';
+import { handle, push } from '../bridge/serve.ts';
+import { onSettings, SNAP_MIN, settings } from '../program/settings.ts';
+
+const SNAP_URL = process.env.TVR_SNAP || `${BASE}/snap/catalog-v1.json.gz`;
+const COPY = 'catalog-v1.json';
+const STATE = 'catalog-meta.json';
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+/** Lets the timer's own tick through although it may come a moment early. */
+const SLACK = 5000;
+
+/** What is known about the stored copy. Its tag only means something to the address that it came from. */
+type State = {
+  etag: string | null;
+  from: string | null;
+  checked: number;
+  hash: string | null;
+  mirror: string | null;
+  /** When the mirror last failed, or 0. */
+  mirrorBad: number;
+};
+/** The service's least intervals: minutes, minutes, plays. */
+type Poll = { snap: number | null; send: number | null; batch: number | null };
+
+/** The last good snapshot. */
+export let snapCache: Snapshot | null = null;
+/** The same as it is stored and sent to the page. */
+let snapFile: Buffer;
+
+let readOnce = false;
+let askedBefore = false;
+let timer: ReturnType<typeof setInterval> | undefined;
+let applied = JSON.stringify(POLL());
+const afterCheck = new Set<() => void>();
+const afterPoll = new Set<() => void>();
+
+/** Calls the listener after every check that reached the service. */
+export const onSnapshotChecked = (listener: () => void) => afterCheck.add(listener);
+/** Calls the listener when the service's least intervals have changed. */
+export const onPollChanged = (listener: () => void) => afterPoll.add(listener);
+
+export function POLL(): Poll {
+  const poll = asRecord(snapCache?.poll);
+  const within = (value: unknown, least: number, most: number) =>
+    Number.isInteger(value) && (value as number) >= least && (value as number) <= most ? (value as number) : null;
+  return { snap: within(poll.snap, 10, 1440), send: within(poll.send, 10, 1440), batch: within(poll.batch, 30, 500) };
+}
+
+export function startSnapTimer() {
+  clearInterval(timer);
+  timer = setInterval(() => checkAndTell(false), interval());
+}
+
+/** Asks for a newer snapshot and answers whether the catalog changed. Fails when no address gave a usable answer. */
+export async function refreshSnapshot(force: boolean): Promise<boolean> {
+  loadStored();
+  const state = readState();
+  if (!force && snapCache && state.checked && Date.now() - state.checked < interval() - SLACK) return false;
+  let failure = new Error('snapshot');
+  for (const url of addresses(state)) {
+    try {
+      return await download(url, state);
+    } catch (error) {
+      failure = error as Error;
+      if (url !== SNAP_URL) state.mirrorBad = Date.now();
+    }
+  }
+  throw failure;
+}
+
+async function download(url: string, state: State): Promise<boolean> {
+  const headers: Record<string, string> = { 'User-Agent': USER_AGENT };
+  if (snapCache && state.etag && state.from === url) headers['If-None-Match'] = state.etag;
+  const answer = await request(url, { headers, timeout: MINUTE, cache: 'no-store' });
+  const fromMirror = url === state.mirror;
+  if (answer.status === 304 && snapCache) {
+    writeState({ ...state, checked: Date.now(), mirrorBad: fromMirror ? 0 : state.mirrorBad });
+    return false;
+  }
+  if (answer.status !== 200) throw new Error(`snapshot http ${answer.status}`);
+  const file = await unzip(answer.body);
+  const fresh = read(file);
+  if (!fresh) throw new Error('snapshot format');
+  if (url !== SNAP_URL && snapCache && timeOf(fresh) < timeOf(snapCache) - HOUR) throw new Error('snapshot old');
+
+  const mirror = isSafeAddress(fresh.mirror) ? fresh.mirror : null;
+  writeAtomic(dataFile(COPY), file);
+  writeState({
+    etag: hdr(answer.headers, 'etag') ?? null,
+    from: url,
+    checked: Date.now(),
+    hash: fresh.hash ?? null,
+    mirror,
+    mirrorBad: fromMirror || mirror !== state.mirror ? 0 : state.mirrorBad,
+  });
+  const changed = !snapCache || snapCache.hash !== fresh.hash;
+  take(fresh, file);
+  return changed;
+}
+
+/** The mirror first, unless it failed within the last hour; the service itself is never skipped. */
+function addresses({ mirror, mirrorBad }: State): string[] {
+  const rested = Math.abs(Date.now() - mirrorBad) >= HOUR;
+  return mirror && rested && !process.env.TVR_SNAP_ONLY ? [mirror, SNAP_URL] : [SNAP_URL];
+}
+
+async function unzip(body: Buffer): Promise<Buffer> {
+  const zipped = body[0] === 0x1f && body[1] === 0x8b;
+  return zipped ? promisify(gunzip)(body).catch(() => Buffer.alloc(0)) : body;
+}
+
+/** What the file says, if it is a whole catalog. */
+function read(file: Buffer): Snapshot | null {
+  try {
+    const value: unknown = JSON.parse(file.toString('utf8'));
+    const { v, tracks } = asRecord(value);
+    return v === 1 && Array.isArray(tracks) ? (value as Snapshot) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** When the service made it; NaN, which compares as neither older nor newer, when it doesn't say. */
+const timeOf = ({ at }: Snapshot) => new Date(at ?? Number.NaN).getTime();
+
+/** Reads the copy of the last run, once. */
+export function loadStored() {
+  if (readOnce || snapCache) return;
+  readOnce = true;
+  let file: Buffer;
+  try {
+    file = readFileSync(dataFile(COPY));
+  } catch {
+    return;
+  }
+  const stored = read(file);
+  if (stored) take(stored, file);
+}
+
+function take(snapshot: Snapshot, file: Buffer) {
+  snapCache = snapshot;
+  snapFile = file;
+  const poll = JSON.stringify(POLL());
+  if (poll === applied) return;
+  applied = poll;
+  if (timer) startSnapTimer();
+  for (const listener of afterPoll) listener();
+}
+
+function readState(): State {
+  const raw = asRecord(readJson(dataFile(STATE)));
+  const text = (value: unknown) => (typeof value === 'string' && value ? value : null);
+  return {
+    etag: text(raw.etag),
+    from: text(raw.from),
+    checked: Number(raw.checked) || 0,
+    hash: text(raw.hash),
+    mirror: isSafeAddress(raw.mirror) ? raw.mirror : null,
+    mirrorBad: Number(raw.mirrorBad) || 0,
+  };
+}
+
+const writeState = (state: State) => writeAtomic(dataFile(STATE), JSON.stringify(state));
+
+const interval = () => Math.max(SNAP_MIN, settings().snapEvery, POLL().snap ?? 0) * MINUTE;
+
+/** A check that nobody waits for; a failed one leaves everything to the next. */
+async function checkAndTell(force: boolean) {
+  try {
+    const changed = await refreshSnapshot(force);
+    for (const listener of afterCheck) listener();
+    if (changed) push('onSnapshot', snapFile);
+  } catch {
+    // The copy in memory still serves.
+  }
+}
+
+handle('snapshot', async () => {
+  const first = !askedBefore;
+  askedBefore = true;
+  loadStored();
+  if (snapCache) {
+    checkAndTell(first);
+    return { data: snapFile, fresh: false };
+  }
+  const answer = await refreshNow();
+  return answer.ok ? { data: answer.data, fresh: true } : { data: null, error: answer.error };
+});
+
+handle('refresh', refreshNow);
+
+async function refreshNow() {
+  try {
+    const changed = await refreshSnapshot(true);
+    for (const listener of afterCheck) listener();
+    return { ok: true as const, changed, data: snapFile };
+  } catch (error) {
+    return { ok: false as const, error: messageOf(error) };
+  }
+}
+
+onSettings((_patch, before) => {
+  if (settings().snapEvery !== before.snapEvery) startSnapTimer();
+});

@@ -1,0 +1,85 @@
+import { EventEmitter } from 'node:events';
+import { rmSync } from 'node:fs';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+
+type Options = { width: number; height: number; titleBarStyle?: string; webPreferences: object };
+
+const system = await vi.hoisted(async () => {
+  const { dataFolder, shellDouble } = await import('../testing/doubles.ts');
+  const dir = dataFolder();
+  return { dir, double: shellDouble(() => dir), broken: 1, windows: [] as unknown[], errors: [] as string[], quits: 0 };
+});
+
+/** As much of a window as the main process touches while it makes one. The first ones can't be made. */
+class BrowserWindow extends EventEmitter {
+  static getAllWindows = () => system.windows;
+  sent: unknown[][] = [];
+  webContents = Object.assign(new EventEmitter(), {
+    send: (...args: unknown[]) => this.sent.push(args),
+    setWindowOpenHandler: (handler: (details: { url: string }) => { action: string }) => {
+      this.opens = handler;
+    },
+  });
+  opens!: (details: { url: string }) => { action: string };
+  loadFile = async () => {};
+  isDestroyed = () => false;
+
+  constructor(readonly options: Options) {
+    super();
+    if (system.broken-- > 0) throw new Error('no screen');
+    system.windows.push(this);
+  }
+}
+
+vi.mock('electron', () => {
+  const area = { workArea: { x: 0, y: 0, width: 1920, height: 1040 } };
+  return {
+    ...system.double,
+    app: { ...system.double.app, quit: () => system.quits++, on() {} },
+    BrowserWindow,
+    dialog: { showErrorBox: (_title: string, text: string) => system.errors.push(text.split('\n')[0]!) },
+    nativeTheme: {},
+    screen: { getAllDisplays: () => [area], getPrimaryDisplay: () => area },
+    shell: { openExternal: async () => {} },
+  };
+});
+
+beforeEach(() => {
+  vi.resetModules();
+  vi.useFakeTimers();
+  Object.assign(system, { windows: [], errors: [], quits: 0 });
+});
+afterAll(() => rmSync(system.dir, { recursive: true }));
+
+test('when the window can’t be made, a plainer one takes its place under the same rules', async () => {
+  system.broken = 1;
+  const { createWindow, openMainWindow } = await import('./window.ts');
+  const { push } = await import('../bridge/serve.ts');
+  openMainWindow();
+  const [window, ...others] = system.windows as BrowserWindow[];
+  expect([system.errors, others]).toEqual([['Error: no screen'], []]);
+  expect(window!.options).toMatchObject({
+    width: 1440,
+    height: 900,
+    webPreferences: { contextIsolation: true, sandbox: true, nodeIntegration: false },
+  });
+
+  push('onTray', 'next');
+  expect(window!.sent).toEqual([['onTray', 'next']]);
+  expect(window!.opens({ url: 'https://elsewhere.example' })).toEqual({ action: 'deny' });
+  const leave = { url: 'https://elsewhere.example', preventDefault: vi.fn() };
+  window!.webContents.emit('will-navigate', leave);
+  expect(leave.preventDefault).toHaveBeenCalled();
+
+  system.windows = [];
+  window!.emit('closed');
+  createWindow();
+  expect([system.quits, system.windows]).toEqual([1, []]);
+});
+
+test('without any window the program quits', async () => {
+  system.broken = 2;
+  const { openMainWindow } = await import('./window.ts');
+  openMainWindow();
+  expect([system.errors, system.quits]).toEqual([['Error: no screen', 'Error: no screen'], 1]);
+});
