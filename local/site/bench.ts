@@ -5,6 +5,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import type { Row } from '../bench/measure.ts';
 import { type Client, startSite } from './index.ts';
+import { MEMORY_BUCKET } from './memory.ts';
 
 const SONGS = 1000;
 const ALBUMS = 40;
@@ -17,34 +18,7 @@ const NOTHING = '/cdn-cgi/nothing';
 
 const FRONT = `
 import site from './index.js';
-const objects = new Map();
-let version = 0;
-const bytesOf = async (value) => new Uint8Array(await new Response(value).arrayBuffer());
-const read = ({ bytes, ...head }, options) => ({
-  ...head,
-  text: async () => new TextDecoder().decode(bytes),
-  json: async () => JSON.parse(new TextDecoder().decode(bytes)),
-  arrayBuffer: async () => bytes.slice().buffer,
-  body: new Response(bytes).body,
-  range: { offset: 0, length: bytes.length },
-  writeHttpMetadata: (headers) => headers.set('content-type', head.httpMetadata.contentType ?? ''),
-});
-const BUCKET = {
-  get: async (key, options) => (objects.has(key) ? read(objects.get(key), options) : null),
-  head: async (key) => objects.get(key) ?? null,
-  async put(key, value, { onlyIf, httpMetadata = {}, customMetadata = {} } = {}) {
-    const old = objects.get(key);
-    if (onlyIf?.etagMatches && onlyIf.etagMatches !== old?.etag) return null;
-    if (onlyIf?.etagDoesNotMatch && old) return null;
-    const bytes = await bytesOf(value);
-    const etag = (++version).toString(16).padStart(32, '0');
-    const object = { key, bytes, size: bytes.length, etag, httpEtag: '"' + etag + '"', uploaded: new Date(), httpMetadata, customMetadata };
-    objects.set(key, object);
-    return object;
-  },
-  delete: async (keys) => { for (const key of [keys].flat()) objects.delete(key); },
-  list: async () => ({ objects: [...objects.values()], truncated: false, delimitedPrefixes: [] }),
-};
+${MEMORY_BUCKET}
 export default {
   async fetch(request, env, ctx) {
     const { pathname, searchParams } = new URL(request.url);
@@ -54,7 +28,7 @@ export default {
   },
 };`;
 
-type Request = [method: string, path: string, body?: object];
+type Request = [method: string, path: string, body?: object | string];
 
 export async function measureSite(): Promise<Row[]> {
   const site = await startSite({
@@ -68,6 +42,9 @@ export async function measureSite(): Promise<Row[]> {
     await store('meta/db.json', library());
     // Without an account the site shows its set-up in place of the visitor page.
     await store('meta/admin.json', { v: 1, email: 'mia@example.com', pw: { alg: 'none' } });
+    for (let i = 0; i < SONGS; i++) {
+      await fetch(`${site.url}${NOTHING}?key=lyrics/t_${i}`, { method: 'PUT', body: lyrics(`song ${i}`) });
+    }
     const worker = workerOf(process.pid);
     const cost = (...round: Request[]) => perRound(worker, artist, round);
 
@@ -85,13 +62,24 @@ export async function measureSite(): Promise<Row[]> {
     });
     const alone = async (what: string, request: Request) => row(what, (await cost(request)) - (await way(request)));
     const change: Request = ['PATCH', '/api/admin/tracks/t_0', { plays_hide: true }];
+    const titles = ['Another title', 'One more title'].map(
+      (title): Request => ['PATCH', '/api/admin/tracks/t_0', { title }],
+    );
     const page: Request = ['GET', '/'];
+    const words = ['night', 'day'].map((word): Request => ['PUT', '/api/admin/tracks/t_0/lyrics', lyrics(word)]);
+    const index: Request = ['GET', '/api/lyrics'];
     return [
       await alone('change of a song', change),
+      row('change that everybody sees', (await cost(...titles)) / 2 - (await way(titles[0]!))),
       await alone('commit', ['POST', '/api/admin/commit']),
       await alone('the artist’s view', ['GET', '/api/admin/state']),
       await alone('public catalog', ['GET', '/.well-known/tavrin/catalog.json']),
       row('visitor page after a change', (await cost(change, page)) - (await cost(change)) - (await way(page))),
+      await alone('words of all songs', index),
+      row(
+        'words of all songs after a change',
+        ((await cost(...words.flatMap((word) => [word, index]))) - (await cost(...words))) / 2 - (await way(index)),
+      ),
     ];
   } finally {
     await site.stop();
@@ -116,7 +104,15 @@ async function perRound(worker: number, client: Client, round: Request[]): Promi
   return least;
 }
 
-function library(): object {
+/** The database of an artist with a thousand songs. */
+export function lyrics(word: string): string {
+  const cue = (i: number) =>
+    `${i}\n00:00:${10 + i},000 --> 00:00:${11 + i},000\nI walk along the ${word} number ${i}\n`;
+  return Array.from({ length: 40 }, (_, i) => cue(i)).join('\n');
+}
+
+/** The database of an artist with a thousand songs. */
+export function library(): object {
   const created_at = '2026-01-01T00:00:00Z';
   const shared = { artist: null, tvr: true, created_at, published_at: created_at };
   const tracks = Array.from({ length: SONGS }, (_, i) => ({
@@ -130,6 +126,7 @@ function library(): object {
     type: 'audio/mpeg',
     img: i + 1,
     langs: ['en'],
+    lyrics_v: String(10_000_000 + i),
   }));
   const albums = Array.from({ length: ALBUMS }, (_, i) => ({
     ...shared,

@@ -4,36 +4,11 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
-import { Log, LogLevel, Miniflare, type Request, Response } from 'miniflare';
+import { Log, LogLevel, Miniflare, type Request, Response, type WorkerOptions } from 'miniflare';
+import { CLOCK, CONTENTS, FRONT, HUNG_UP, SCHEDULED, WRITES } from './front.ts';
 
 const COMPATIBILITY_DATE = '2026-04-01';
-const SCHEDULED = '/cdn-cgi/handler/scheduled';
-const CONTENTS = '/cdn-cgi/contents';
-/**
- * Stands before the site. The runtime's own way to fire the scheduled entry by a request stops at the layer of the
- * static files, and its view of the bucket from outside asks anew for every field of every object.
- */
-const FRONT = `
-import site from './index.js';
-export default {
-  ...site,
-  async fetch(request, env, ctx) {
-    const { pathname, searchParams } = new URL(request.url);
-    if (pathname === '${CONTENTS}') return Response.json(await contents(env.BUCKET));
-    if (pathname !== '${SCHEDULED}') return site.fetch(request, env, ctx);
-    const scheduledTime = Number(searchParams.get('time')) || Date.now();
-    await site.scheduled({ scheduledTime, cron: '* * * * *', noRetry() {} }, env, ctx);
-    return new Response('ok');
-  },
-};
-async function contents(bucket) {
-  const found = {};
-  for (let cursor, page; !page || page.truncated; cursor = page.cursor) {
-    page = await bucket.list({ cursor });
-    for (const { key, etag } of page.objects) found[key] = etag;
-  }
-  return found;
-}`;
+const MINUTE = 60_000;
 const LOOPBACK = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 
 export type SiteOptions = {
@@ -43,7 +18,7 @@ export type SiteOptions = {
   data?: string;
   /** The site's settings (`TVR_…`, `SITE_URL`, `SKIN_INDEX_URL`). */
   env?: Record<string, string | undefined>;
-  /** The built site: a folder with `src/index.js` and `public`. */
+  /** The built site: a folder with `worker.js` and `public`. */
   build?: string;
   /** Where a request to the outside really goes: an address on this computer, or nothing. */
   lead?: (url: URL) => string | undefined;
@@ -51,6 +26,10 @@ export type SiteOptions = {
   front?: string;
   /** Gets each line that the site writes to its console. */
   log?: (line: string) => void;
+  /** What a deployment asks of the runtime, in place of what the site has here otherwise. */
+  runtime?: Pick<WorkerOptions, 'compatibilityDate' | 'compatibilityFlags' | 'r2Buckets' | 'analyticsEngineDatasets'>;
+  /** Fires the scheduled entry at the start of every minute, as the platform does. */
+  everyMinute?: boolean;
 };
 
 export type Site = {
@@ -62,8 +41,15 @@ export type Site = {
   /** Lines of the site's console, oldest first. */
   lines: string[];
   client(visitor?: Visitor): Client;
-  /** Fires the scheduled entry, as the platform does every minute. */
+  /** Fires the scheduled entry, as the platform does every minute, and waits for all that it does. */
   scheduled(time?: number | Date): Promise<void>;
+  /** Puts the site's clock forward. The bucket keeps the computer's own time. */
+  later(ms: number): Promise<void>;
+  /**
+   * Has the bucket refuse writes from the given one on, counted from now: so many, or all that follow. Without a number it
+   * takes them again. Answers how many writes there were since the last call.
+   */
+  refuseWrites(from?: number, count?: number): Promise<number>;
   stop(): Promise<void>;
 };
 
@@ -122,7 +108,7 @@ export async function startSite(options: SiteOptions = {}): Promise<Site> {
     log: new Log(LogLevel.NONE),
     modules: [
       { type: 'ESModule', path: 'front.js', contents: options.front ?? FRONT },
-      { type: 'ESModule', path: 'index.js', contents: readFileSync(join(build, 'src/index.js'), 'utf8') },
+      { type: 'ESModule', path: 'index.js', contents: readFileSync(join(build, 'worker.js'), 'utf8') },
     ],
     compatibilityDate: COMPATIBILITY_DATE,
     bindings: definedOnly(options.env ?? {}),
@@ -130,6 +116,7 @@ export async function startSite(options: SiteOptions = {}): Promise<Site> {
     r2Persist: options.data ?? false,
     analyticsEngineDatasets: { TVR_STATS: { dataset: 'tvr_site_stats' } },
     assets: { directory: files, binding: 'ASSETS', routerConfig: { has_user_worker: true } },
+    ...options.runtime,
     cf: {},
     outboundService: (request: Request) => goOut(request, options.lead),
     handleRuntimeStdio(stdout: Readable, stderr: Readable) {
@@ -144,18 +131,44 @@ export async function startSite(options: SiteOptions = {}): Promise<Site> {
     },
   });
   const url = (await runtime.ready).origin;
+  const scheduled = async (time: number | Date = 0) => {
+    const answer = await fetch(`${url}${SCHEDULED}?time=${Number(time)}`);
+    if (!answer.ok) throw new Error(`The scheduled run failed: ${await answer.text()}`);
+  };
+  const stopClock = options.everyMinute
+    ? everyMinute((time) => scheduled(time).catch((error) => options.log?.(String(error))))
+    : () => {};
   return {
     url,
     bucket: (await runtime.getR2Bucket('BUCKET')) as unknown as Bucket,
     contents: async () => (await fetch(url + CONTENTS)).json() as Promise<Record<string, string>>,
     lines,
     client: (visitor = {}) => makeClient(runtime, url, visitor),
-    async scheduled(time = Date.now()) {
-      const answer = await fetch(`${url}${SCHEDULED}?time=${Number(time)}`);
-      if (!answer.ok) throw new Error(`The scheduled run failed: ${await answer.text()}`);
+    scheduled,
+    later: async (ms) => void (await fetch(`${url}${CLOCK}?ms=${ms}`)),
+    async refuseWrites(from, count = 0) {
+      const plan = from === undefined ? '' : `?from=${from}&count=${count}`;
+      return Number(await (await fetch(url + WRITES + plan)).text());
     },
-    stop: () => runtime.dispose(),
+    stop() {
+      stopClock();
+      return runtime.dispose();
+    },
   };
+}
+
+/** Calls at the start of every minute until it is stopped. */
+function everyMinute(call: (time: number) => unknown): () => void {
+  let timer: NodeJS.Timeout;
+  const wait = () => {
+    const next = (Math.floor(Date.now() / MINUTE) + 1) * MINUTE;
+    timer = setTimeout(() => {
+      wait();
+      call(next);
+    }, next - Date.now());
+  };
+  wait();
+  return () => clearTimeout(timer);
 }
 
 /** The folder of the build. */
@@ -176,17 +189,15 @@ async function goOut(request: Request, lead: SiteOptions['lead']): Promise<Respo
   const headers = Object.fromEntries(request.headers);
   delete headers['host'];
   const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
-  const answer = await fetch(address, {
-    method: request.method,
-    headers,
-    redirect: 'manual',
-    signal: request.signal,
-    ...(hasBody && { body: await request.arrayBuffer() }),
-  });
+  const body = hasBody ? await request.arrayBuffer() : undefined;
+  const { method, signal } = request;
+  const answer = await fetch(address, { method, headers, redirect: 'manual', signal, body }).catch(() => null);
+  const content = await answer?.arrayBuffer().catch(() => null);
+  if (!answer || !content) return new Response(null, { status: 502, headers: { [HUNG_UP]: '1' } });
   const kept = new Headers(answer.headers);
   for (const name of ['content-encoding', 'content-length', 'transfer-encoding']) kept.delete(name);
   const bodiless = answer.status === 204 || answer.status === 304;
-  return new Response(bodiless ? null : await answer.arrayBuffer(), {
+  return new Response(bodiless ? null : content, {
     status: answer.status,
     headers: Object.fromEntries(kept),
   });

@@ -16,5 +16,6 @@ const site = await startSite({
   env: Object.fromEntries(Object.entries(process.env).filter(([name]) => SETTING.test(name))),
   lead: doubles({ service: service.url, cloudflare: cloudflare.url }).lead,
   log: (line) => console.error(line),
+  everyMinute: true,
 });
 console.log(`The artist site answers at ${site.url}`);

@@ -27,3 +27,17 @@ export function expectOk(answer: Answer): Answer {
   if (answer.status >= 300) throw new Error(`${answer.status} ${answer.text}`);
   return answer;
 }
+
+/** Makes another site where a deployment hosts several, and gives the artist's requests to it. */
+export async function addSite(site: Site, artist: Client, fields: { title?: string; handle?: string } = {}) {
+  const made = expectOk(await artist.ask('POST', '/api/admin/multi/new', { ...fields, stay: true }));
+  return onSite(site, artist, made.json.site);
+}
+
+/** The same artist, at work on another site of the deployment. */
+export function onSite(site: Site, artist: Client, name: string, headers?: Record<string, string>): Client {
+  const other = site.client({ headers });
+  for (const [cookie, value] of artist.cookies) other.cookies.set(cookie, value);
+  other.cookies.set('tvr_site', name);
+  return other;
+}

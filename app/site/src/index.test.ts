@@ -1,9 +1,9 @@
 // How a request finds its route, who may come in, and what other origins may read.
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Client, type Site, startSite } from '../../../local/site/index.ts';
-import { addAlbum, addSong, artistOf } from '../../../local/site/seed.ts';
+import type { Client, Site } from '../../../local/site/index.ts';
+import { loneSite } from '../../../local/site/ready.ts';
+import { addAlbum, addSong } from '../../../local/site/seed.ts';
 
-const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const SERVICE = 'https://tavrin.test';
 
 let site: Site;
@@ -12,8 +12,7 @@ let artist: Client;
 const ids: Record<string, string> = {};
 
 beforeAll(async () => {
-  site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN, TVR_API_BASE: `${SERVICE}/api/v1/` } });
-  artist = artistOf(site, TOKEN);
+  ({ site, artist } = await loneSite({ env: { TVR_API_BASE: `${SERVICE}/api/v1/` } }));
   ids['song'] = await addSong(artist);
   ids['secret'] = await addSong(artist, { vis: 'private' });
   ids['album'] = await addAlbum(artist, [ids['song']]);
@@ -87,7 +86,7 @@ test('the artist’s requests from another origin are refused, and change nothin
 test.each<[request: string, origin: string, status: number, allowed: string | null, vary: string | null]>([
   ['OPTIONS /a/$song', SERVICE, 204, SERVICE, 'Origin'],
   ['OPTIONS /a/$song', 'https://www.tavrin.test', 204, 'https://www.tavrin.test', 'Origin'],
-  ['OPTIONS /a/$song', 'https://elsewhere.test', 204, null, null],
+  ['OPTIONS /a/$song', 'https://elsewhere.test', 204, null, 'Origin'],
   ['OPTIONS /a/$secret', SERVICE, 204, null, 'Origin'],
   ['OPTIONS /c/$album', SERVICE, 204, SERVICE, 'Origin'],
   ['OPTIONS /c/$draft', SERVICE, 204, null, 'Origin'],
@@ -132,4 +131,31 @@ test('a fault inside answers as such, and tells the console', async () => {
   await site.bucket.put('meta/db.json', await db.text());
   expect([answer.status, answer.json]).toEqual([500, { ok: false, error: { code: 'err.server' } }]);
   expect(site.lines.join('\n')).toMatch(/GET \/api\/admin\/state[\s\S]*TypeError/);
+});
+
+test.each([
+  '/',
+  '/api/version',
+  '/nothing',
+  '/admin',
+  '/robots.txt',
+  '/_app/base.css',
+  '/.well-known/tavrin/catalog.json',
+])('a browser takes %s only for what it is called', async (path) => {
+  expect((await site.client().get(path)).headers.get('x-content-type-options')).toBe('nosniff');
+});
+
+test('an own domain is used over https', async () => {
+  const link = { v: 1, site_secret: 'x', site_id: null, origin: 'https://mia.test', domain: 'https://mia.test' };
+  await site.bucket.put('meta/tvr.json', JSON.stringify(link));
+  await site.later(30_000);
+  const at = async (origin: string, method = 'GET') => {
+    const { status, headers } = await site.client({ origin }).ask(method, '/songs?x=1');
+    return [status, headers.get('location'), headers.get('strict-transport-security')];
+  };
+  expect(await at('http://mia.test')).toEqual([301, 'https://mia.test/songs?x=1', null]);
+  expect(await at('http://mia.test', 'POST')).toEqual([308, 'https://mia.test/songs?x=1', null]);
+  expect(await at('https://mia.test')).toEqual([200, null, 'max-age=31536000']);
+  expect(await at('https://elsewhere.test')).toEqual([200, null, null]);
+  expect(await at(site.url)).toEqual([200, null, null]);
 });

@@ -1,9 +1,12 @@
 // The albums' records, as the artist makes, changes and deletes them. An album passes its visibility on to its songs,
 // and one that is still to come out holds them back until then.
 
-import { charLen, fail, isoTime, json, KEY, LIMITS, nowIso, readJson } from '../common.ts';
-import type { AdminCall } from '../routes.ts';
-import { finish } from '../service/catalog.ts';
+import { fail, json } from '../common/answers.ts';
+import { type JsonObject, readJson } from '../common/json.ts';
+import { charLen, LIMITS } from '../common/limits.ts';
+import { isoTime, nowIso } from '../common/time.ts';
+import type { AdminCall, Route } from '../routes.ts';
+import { mutateOnce } from '../service/commit.ts';
 import {
   type Album,
   albumCount,
@@ -16,54 +19,71 @@ import {
   getTrack,
   holdTracks,
   letGo,
-  loadDb,
   releaseTracks,
   trackOf,
   visOf,
   vVis,
 } from '../store/db.ts';
-import { vAlbumLang, vArtist, vBool, vStr } from './lists.ts';
-import { IMAGE_RULES, pictureRoute } from './media.ts';
+import { dropFiles, KEY } from '../store/objects.ts';
+import { vNewArtist } from './famous.ts';
+import { vAlbumLang, vBool, vStr } from './lists.ts';
+import { pictureRoute } from './media.ts';
 import { newId2, setOrDelete } from './tracks.ts';
+import { IMAGE_RULES } from './webp.ts';
 
 const DAY_MS = 86_400_000;
 const MAX_ORDER = 2000;
 /** A time in UTC; seconds and their fractions may follow the minutes. */
 const TIME = /^(\d{4}-\d\d-\d\dT\d\d:\d\d)(:\d\d(\.\d{1,3})?)?Z$/;
 
-export async function albumCreate({ request, env, ctx, origin }: AdminCall): Promise<Response> {
-  const body = await readJson(request);
-  const { db, etag } = await loadDb(env);
-  const now = nowIso();
-  const album: Album = {
-    id: newId2('a', db.albums),
-    title: vStr(body['title'], 'title', 1, 100),
-    artist: vArtist(body['artist'], db.site),
-    track_ids: vTrackIds(body['track_ids'] ?? [], db),
-    tvr: false,
-    has_cover: false,
-    created_at: now,
-  };
-  if (body['vis'] !== undefined) applyVis(album, vVis(body['vis']));
-  else applyVis(album, vVis((body['tvr'] === undefined ? albumReady(db, album) : vBool(body['tvr'], 'tvr')) && 'all'));
-  albumVisToTracks(db, album);
-  setOrDelete(album, 'desc', vDesc(body['desc']) || undefined);
-  setOrDelete(album, 'lang', vAlbumLang(body['lang']));
-  setOrDelete(album, 'pub_at', vPubAt(body['pub_at'], now));
-  db.albums[album.id] = album;
-  holdTracks(db, album, now);
-  const commit = await finish(env, ctx, db, etag, origin);
+export const albumRoutes: Route<AdminCall>[] = [
+  ['POST', '/api/admin/albums', albumCreate],
+  ['PATCH', '/api/admin/albums/{id}', albumUpdate],
+  ['DELETE', '/api/admin/albums/{id}', albumDelete],
+  ['PUT DELETE', '/api/admin/albums/{id}/cover', albumCover],
+];
+
+export async function albumCreate(call: AdminCall): Promise<Response> {
+  const body = await readJson(call.request);
+  const { value: album, commit } = await mutateOnce(call, (db) => {
+    const now = nowIso();
+    const album: Album = {
+      id: newId2('a', db.albums),
+      title: vStr(body['title'], 'title', 1, 100),
+      artist: vNewArtist(body['artist'], db.site),
+      track_ids: vTrackIds(body['track_ids'] ?? [], db),
+      tvr: false,
+      has_cover: false,
+      created_at: now,
+    };
+    const isPublic = () => (body['tvr'] === undefined ? albumReady(db, album) : vBool(body['tvr'], 'tvr'));
+    applyVis(album, vVis(body['vis'] === undefined ? isPublic() && 'all' : body['vis']));
+    albumVisToTracks(db, album);
+    setOrDelete(album, 'desc', vDesc(body['desc']) || undefined);
+    setOrDelete(album, 'lang', vAlbumLang(body['lang']));
+    setOrDelete(album, 'pub_at', vPubAt(body['pub_at'], now));
+    db.albums[album.id] = album;
+    holdTracks(db, album, now);
+    return album;
+  });
   return json({ ok: true, album, ...commit }, 201);
 }
 
-export async function albumUpdate({ request, env, ctx, id, origin }: AdminCall): Promise<Response> {
-  const body = await readJson(request);
-  const { db, etag } = await loadDb(env);
+export async function albumUpdate(call: AdminCall): Promise<Response> {
+  const body = await readJson(call.request);
+  const { value: album, commit } = await mutateOnce(call, (db) => {
+    const album = getAlbum(db, call.id);
+    changeAlbum(db, album, body);
+    return album;
+  });
+  return json({ ok: true, album, ...commit });
+}
+
+function changeAlbum(db: Database, album: Album, body: JsonObject): void {
   const now = nowIso();
-  const album = getAlbum(db, id);
   const { pub_at: oldAt, track_ids: oldIds } = album;
   if (body['title'] !== undefined) album.title = vStr(body['title'], 'title', 1, 100);
-  if (body['artist'] !== undefined) album.artist = vArtist(body['artist'], db.site);
+  if (body['artist'] !== undefined) album.artist = vNewArtist(body['artist'], db.site, album.artist);
   if (body['track_ids'] !== undefined) album.track_ids = vTrackIds(body['track_ids'], db);
   if (body['order'] !== undefined) album.track_ids = vOrder(body['order'], album.track_ids);
   if (body['vis'] !== undefined) {
@@ -81,18 +101,17 @@ export async function albumUpdate({ request, env, ctx, id, origin }: AdminCall):
   const gone = oldIds.filter((trackId) => !album.track_ids.includes(trackId));
   releaseTracks(db, album, oldAt, now, gone);
   holdTracks(db, album, now);
-  const commit = await finish(env, ctx, db, etag, origin);
-  return json({ ok: true, album, ...commit });
 }
 
 /** The songs stay, as visible as they are. */
-export async function albumDelete({ env, ctx, id, origin }: AdminCall): Promise<Response> {
-  const { db, etag } = await loadDb(env);
-  const album = getAlbum(db, id);
-  delete db.albums[id];
-  releaseTracks(db, album, album.pub_at, nowIso());
-  const commit = await finish(env, ctx, db, etag, origin);
-  await env.BUCKET.delete([KEY.cover(id), KEY.coverL(id)]);
+export async function albumDelete(call: AdminCall): Promise<Response> {
+  const { env, id } = call;
+  const { commit } = await mutateOnce(call, (db) => {
+    const album = getAlbum(db, id);
+    delete db.albums[id];
+    releaseTracks(db, album, album.pub_at, nowIso());
+  });
+  await dropFiles(env, [KEY.cover(id), KEY.coverL(id)]);
   return json({ ok: true, deleted: id, ...commit });
 }
 

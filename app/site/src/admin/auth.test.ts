@@ -17,9 +17,9 @@ const MONTH = 30 * 24 * 3600;
 /** The built site, with routes to what other parts of it call: signed commands, and the step to another site. */
 const withMore = (site: string) => `
   import site from ${JSON.stringify(site)};
-  import { hopCookies, hopToken } from './auth.ts';
-  import { errorResponse, json } from '../common.ts';
-  import { tvrSigned } from '../service/tvr.ts';
+  import { hopCookies, hopToken } from './hop.ts';
+  import { errorResponse, json } from '../common/answers.ts';
+  import { tvrSigned } from '../service/signed.ts';
   const more = {
     '/command': (request, env) => tvrSigned(request, env, 'langs'),
     '/hop': (request, env) => hopToken(request, env, 'two'),
@@ -49,8 +49,8 @@ beforeAll(async () => {
   const resolveDir = fileURLToPath(new URL('.', import.meta.url));
   const dist = process.env['TVR_DIST'] || join(resolveDir, '../../../../dist');
   await build({
-    stdin: { contents: withMore(join(dist, 'site/src/index.js')), resolveDir },
-    outfile: join(folder, 'src/index.js'),
+    stdin: { contents: withMore(join(dist, 'site/worker.js')), resolveDir },
+    outfile: join(folder, 'worker.js'),
     bundle: true,
     format: 'esm',
     platform: 'neutral',
@@ -150,6 +150,13 @@ test('five wrong passwords lock an address out, and only that one', async () => 
   expect([stale.status, stale.json]).toEqual([401, refused('err.auth.required')]);
 });
 
+test('of many guesses sent together no more than five are looked at', async () => {
+  const guesses = Array.from({ length: 12 }, (_, i) => login(from('198.51.100.9'), { password: `guess${i}` }));
+  const codes = (await Promise.all(guesses)).map(({ status }) => status).sort();
+  expect(codes).toEqual([...Array(4).fill(401), ...Array(8).fill(429)]);
+  expect((await login(from('198.51.100.9'))).status).toBe(429);
+});
+
 test('a lock ends with its time, a success ends the counting', async () => {
   const client = from('198.51.100.3');
   await login(client, { password: 'wrong1' });
@@ -158,6 +165,13 @@ test('a lock ends with its time, a success ends the counting', async () => {
   expect((await login(client, { password: 'wrong2' })).json.error.params).toEqual({ left: 4 });
   expect((await login(client)).json).toEqual({ ok: true, email: 'Mia@Example.com' });
   expect((await login(client, { password: 'wrong3' })).json.error.params).toEqual({ left: 4 });
+});
+
+test('of IPv6 the network is counted, not the address', async () => {
+  const left = async (ip: string) => (await login(from(ip), { password: 'wrong1' })).json.error.params.left;
+  expect(await left('2001:db8::1')).toBe(4);
+  expect(await left('2001:DB8:0:0:ffff::2')).toBe(3);
+  expect(await left('2001:db8:0:1::1')).toBe(4);
 });
 
 test.each<[what: string, value: (key: string) => string, status: number]>([
@@ -172,6 +186,13 @@ test.each<[what: string, value: (key: string) => string, status: number]>([
   expect((await site.client().get('/api/admin/state', { cookie })).status).toBe(status);
   expect((await site.client().get('/api/auth/status', { cookie })).json.logged_in).toBe(status === 200);
 });
+
+test('of several sessions in one request the valid one counts', async () => {
+  const { session_key } = (await stored('meta/admin.json'))!;
+  const cookie = `tvr_s=; tvr_s=${signed('0'.repeat(64), now() + 60)}; tvr_s=${signed(session_key!, now() + 60)}`;
+  expect((await site.client().get('/api/admin/state', { cookie })).status).toBe(200);
+});
+
 const signed = (key: string, expiry: number) => `${expiry}.${hmac(key, `sess:${expiry}`)}`;
 
 test('a page of another site cannot act in the artist’s name', async () => {

@@ -1,6 +1,6 @@
 // What passes the checks of single values, and how a value that doesn't is refused.
 import { describe, expect, test } from 'vitest';
-import { ApiError } from '../common.ts';
+import { ApiError } from '../common/answers.ts';
 import {
   cleanSocials,
   defaultSongLang,

@@ -1,10 +1,14 @@
 // The lists that the artist's input is checked against (song languages, social networks, countries), and the checks of
 // single values. A check gives the clean value or refuses the request; what is stored is filtered again before it goes
 // out, since a list may have changed meanwhile.
+
+import networks from '../../../common/networks.json';
+import { exampleOf, linkOn } from '../../../common/sociallink.ts';
+import songLangs from '../../../common/songlangs.json';
 import countries from '../../public/_app/countries.json';
-import networks from '../../public/_app/socials.json';
-import songLangs from '../../public/_app/song-langs.json';
-import { charLen, fail, GENRE_KEY, isObject, LIMITS } from '../common.ts';
+import { fail } from '../common/answers.ts';
+import { isObject } from '../common/json.ts';
+import { charLen, GENRE_KEY, LIMITS } from '../common/limits.ts';
 import type { Site, SocialLink } from '../store/db.ts';
 
 /** Accepted where it stands alone: a song without words. */
@@ -13,7 +17,6 @@ const OTHER_LANG = 'mis';
 const MAX_LANGS = 2;
 const MAX_GENRES = 3;
 const COLOR = /^#[0-9a-f]{6}$/;
-const UNSAFE_IN_LINK = /[\s<>"'`\\]/;
 
 export interface Network {
   key: string;
@@ -129,27 +132,17 @@ export function vSocials(value: unknown): SocialLink[] {
 }
 
 /** The network's own address of the artist, or an empty text when none is given. */
-function vLink(value: unknown, { key, name, hosts }: Network): string {
+function vLink(value: unknown, network: Network): string {
+  const { key, name } = network;
   const link = typeof value === 'string' ? value.trim() : '';
   if (link === '') return '';
   if (charLen(link) > networks.max_url) fail(422, 'err.social.too_long', { key, name, max: networks.max_url });
-  const example = `https://${hosts[0]!.replace('*.', 'name.')}/…`;
-  return socialUrlOk(key, link) ?? fail(422, 'err.social.url', { key, name, example });
+  return linkOn(network, link) ?? fail(422, 'err.social.url', { key, name, example: exampleOf(network) });
 }
 
 /** The address in its normal form when it belongs to the network. */
 export function socialUrlOk(key: string, address: unknown): string | undefined {
-  const network = socialInfo(key);
-  if (!network || typeof address !== 'string') return undefined;
-  const link = address.trim();
-  if (charLen(link) > networks.max_url || UNSAFE_IN_LINK.test(link) || !URL.canParse(link)) return undefined;
-  const { protocol, username, password, hostname, href } = new URL(link);
-  // The parser drops a port that is the usual one, but an address of an artist never names any.
-  const plain = protocol === 'https:' && !username && !password && !/^https:\/*[^/?#]*:\d*([/?#]|$)/i.test(link);
-  const known = network.hosts.some((host) =>
-    host.startsWith('*.') ? hostname.endsWith(host.slice(1)) && hostname.length > host.length - 1 : hostname === host,
-  );
-  return plain && known ? href : undefined;
+  return typeof address === 'string' ? linkOn(socialInfo(key), address) : undefined;
 }
 
 /** The stored links that still hold, for the catalog and the visitor page. */

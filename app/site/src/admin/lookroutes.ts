@@ -1,5 +1,7 @@
 // The artist's routes of the site's look: choosing a skin, the menus, own skins, and the stored audio for a listen.
-import { type Env, fail, isObject, type JsonObject, KEY, readJson } from '../common.ts';
+
+import { fail } from '../common/answers.ts';
+import { isObject, type JsonObject, readJson, textUpTo } from '../common/json.ts';
 import type { PageMenu } from '../page/pagedata-types.ts';
 import { writeSitemap } from '../page/seo.ts';
 import { checkSkin, SKIN_MAX_KB } from '../page/skincheck.ts';
@@ -18,15 +20,27 @@ import {
   uiResponse,
   updateUi,
 } from '../page/ui.ts';
-import { loadTvr, publicOrigin } from '../service/tvr.ts';
+import type { AdminCall, Call, Route } from '../routes.ts';
+import { publicOrigin } from '../service/addresses.ts';
+import { loadTvr } from '../service/link.ts';
 import { loadDb } from '../store/db.ts';
+import { KEY } from '../store/objects.ts';
 
-export async function adminGetUi(env: Env): Promise<Response> {
+export const lookRoutes: Route<AdminCall>[] = [
+  ['GET', '/api/admin/ui', adminGetUi],
+  ['PUT', '/api/admin/skin', adminSelectSkin],
+  ['PUT', '/api/admin/menus', adminSaveMenus],
+  ['PUT', '/api/admin/skins/{name}', adminUploadSkin],
+  ['DELETE', '/api/admin/skins/{name}', adminDeleteSkin],
+  ['GET', '/api/admin/tracks/{id}/audio', adminPreviewAudio],
+];
+
+export async function adminGetUi({ env }: Call): Promise<Response> {
   const { ui, etag } = await readUi(env);
   return uiResponse(env, ui, etag);
 }
 
-export async function adminSelectSkin(request: Request, env: Env): Promise<Response> {
+export async function adminSelectSkin({ request, env }: Call): Promise<Response> {
   const { name, etag } = await bodyOf(request);
   if (typeof name !== 'string') fail(404, 'err.skin.not_found');
   const done = await updateUi(env, etagOf(etag), (ui) => {
@@ -36,25 +50,26 @@ export async function adminSelectSkin(request: Request, env: Env): Promise<Respo
   return uiResponse(env, done.ui, done.etag);
 }
 
-export async function adminSaveMenus(request: Request, env: Env, ctx: ExecutionContext): Promise<Response> {
+export async function adminSaveMenus({ request, env, ctx, url }: Call): Promise<Response> {
   const { menus, etag } = await bodyOf(request);
   const clean = vMenus(menus);
   const done = await updateUi(env, etagOf(etag), (ui) => ({ ...ui, menus: clean }));
   const sitemap = async () => {
     const [{ db }, link] = await Promise.all([loadDb(env), loadTvr(env)]);
-    await writeSitemap(env, db, publicOrigin(env, link.data, new URL(request.url).origin));
+    await writeSitemap(env, db, publicOrigin(env, link.data, url.origin));
   };
   ctx.waitUntil(sitemap().catch((error) => console.error('The sitemap was not written', error)));
   return uiResponse(env, done.ui, done.etag);
 }
 
-export async function adminUploadSkin(request: Request, env: Env, name: string): Promise<Response> {
+export async function adminUploadSkin({ request, env, name }: Call): Promise<Response> {
   if (!SKIN_NAME.test(name)) fail(400, 'err.skin.name_invalid');
   if (BUILTIN_SKINS.includes(name)) fail(400, 'err.skin.builtin');
   if (Number(request.headers.get('content-length')) > SKIN_MAX_KB * 1024) {
     fail(413, 'err.skin.too_large', { max_kb: SKIN_MAX_KB });
   }
-  const skin = await readSkin(request);
+  const skin =
+    (await textUpTo(request, SKIN_MAX_KB * 1024)) ?? fail(422, 'err.skin.too_large', { max_kb: SKIN_MAX_KB });
   const refused = checkSkin(skin);
   if (refused) fail(422, refused.code, refused.params);
   const withSkin = (ui: Ui): Ui => {
@@ -69,7 +84,7 @@ export async function adminUploadSkin(request: Request, env: Env, name: string):
   return uiResponse(env, done.ui, done.etag);
 }
 
-export async function adminDeleteSkin(env: Env, name: string): Promise<Response> {
+export async function adminDeleteSkin({ env, name }: Call): Promise<Response> {
   if (BUILTIN_SKINS.includes(name)) fail(400, 'err.skin.builtin');
   if (!SKIN_NAME.test(name)) fail(404, 'err.skin.not_found');
   const done = await updateUi(env, null, (ui) => {
@@ -83,7 +98,7 @@ export async function adminDeleteSkin(env: Env, name: string): Promise<Response>
 }
 
 /** The song as it is stored, for the artist alone: private ones too, and nothing is counted. */
-export async function adminPreviewAudio(env: Env, id: string): Promise<Response> {
+export async function adminPreviewAudio({ env, id }: Call): Promise<Response> {
   const audio = await env.BUCKET.get(KEY.audio(id));
   if (!audio) fail(404, 'err.track.no_audio');
   return new Response(audio.body, {
@@ -107,17 +122,6 @@ function vMenus(menus: unknown): PageMenu[] {
     ids.add(menu.id);
     return menu;
   });
-}
-
-/** Reads no further than a skin may be long: what is longer is refused anyway. */
-async function readSkin(request: Request): Promise<string> {
-  const decoder = new TextDecoder();
-  let skin = '';
-  for await (const chunk of request.body ?? []) {
-    skin += decoder.decode(chunk, { stream: true });
-    if (skin.length > SKIN_MAX_KB * 1024) return skin;
-  }
-  return skin + decoder.decode();
 }
 
 /** What is no JSON object holds nothing that a route looks for, and is refused for that. */

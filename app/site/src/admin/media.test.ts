@@ -4,8 +4,7 @@ import { json } from 'node:stream/consumers';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Client, Site } from '../../../../local/site/index.ts';
-import { startSite } from '../../../../local/site/index.ts';
-import { artistOf } from '../../../../local/site/seed.ts';
+import { loneSite } from '../../../../local/site/ready.ts';
 
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const KB = 1024;
@@ -16,8 +15,7 @@ let site: Site;
 let artist: Client;
 
 beforeAll(async () => {
-  site = await startSite({ env: { TVR_API_BASE: 'https://tavrin.test/api/v1', TVR_ADMIN_TOKEN: TOKEN } });
-  artist = artistOf(site, TOKEN);
+  ({ site, artist } = await loneSite({ env: { TVR_API_BASE: 'https://tavrin.test/api/v1' } }));
 });
 afterAll(() => site?.stop());
 

@@ -1,13 +1,15 @@
 // A song's files: audio, picture and lyrics. The way a picture in two sizes is taken in serves albums as well.
 
-import { AUDIO_TYPES, fail, json, KEY, LIMITS, nowIso, sha256Hex } from '../common.ts';
-import type { AdminCall } from '../routes.ts';
-import { mutate } from '../service/catalog.ts';
-import { requireOwnerVerified } from '../service/tvr.ts';
+import { fail, json } from '../common/answers.ts';
+import { sha256Hex } from '../common/crypto.ts';
+import { AUDIO_TYPES, LIMITS } from '../common/limits.ts';
+import { nowIso } from '../common/time.ts';
+import type { AdminCall, Route } from '../routes.ts';
+import { mutate } from '../service/commit.ts';
+import { requireOwnerVerified } from '../service/owner.ts';
 import { type Database, getTrack, loadDb } from '../store/db.ts';
+import { dropFiles, KEY } from '../store/objects.ts';
 import { contentType, IMAGE_RULES, type ImageRule, readBody, readWebp } from './webp.ts';
-
-export { IMAGE_RULES, type ImageRule, readWebp, webpSize } from './webp.ts';
 
 const VERSION = /^[0-9a-f]{8}$/;
 const TIME = '\\d{1,2}:\\d\\d:\\d\\d[,.]\\d{1,3}';
@@ -25,8 +27,15 @@ export type Picture<T extends object> = {
   note(record: T, small: string | undefined, large: string | undefined): void;
 };
 
+export const mediaRoutes: Route<AdminCall>[] = [
+  ['PUT', '/api/admin/tracks/{id}/audio', trackAudio],
+  ['PUT DELETE', '/api/admin/tracks/{id}/image', trackImage],
+  ['PUT DELETE', '/api/admin/tracks/{id}/lyrics', trackLyrics],
+];
+
 /** The bytes go into the bucket as they arrive; nothing looks into them. */
-export async function trackAudio({ request, env, ctx, id, origin, defer }: AdminCall): Promise<Response> {
+export async function trackAudio(call: AdminCall): Promise<Response> {
+  const { request, env, id } = call;
   await requireOwnerVerified(env);
   const type = AUDIO_TYPES[contentType(request)];
   if (!type) fail(415, 'err.upload.type_invalid', { allowed: 'mp3,m4a' });
@@ -37,7 +46,7 @@ export async function trackAudio({ request, env, ctx, id, origin, defer }: Admin
   await env.BUCKET.put(KEY.audio(id), request.body, { httpMetadata: { contentType: type } });
   const change = (db: Database) =>
     Object.assign(getTrack(db, id), { has_audio: true, size, type, audio_updated_at: nowIso() });
-  const { value: track, commit } = await mutate(env, ctx, origin, change, defer);
+  const { value: track, commit } = await mutate(call, change, call.defer);
   return json({ ok: true, track, ...commit });
 }
 
@@ -61,7 +70,7 @@ export async function pictureRoute<T extends object>(call: AdminCall, picture: P
   const { small, large, find } = picture;
   if (request.method === 'DELETE') {
     const answer = await notePicture(call, picture, undefined, undefined);
-    await env.BUCKET.delete([small.key, large.key]);
+    await dropFiles(env, [small.key, large.key]);
     return answer;
   }
   if (url.searchParams.get('s') === 'l') {
@@ -78,17 +87,17 @@ export async function pictureRoute<T extends object>(call: AdminCall, picture: P
   await env.BUCKET.put(small.key, bytes, { httpMetadata: { contentType: 'image/webp' } });
   const answer = await notePicture(call, picture, v, paired);
   // Only now does no record name the large picture any more.
-  if (!paired) await env.BUCKET.delete(large.key);
+  if (!paired) await dropFiles(env, [large.key]);
   return answer;
 }
 
 async function notePicture<T extends object>(
-  { env, ctx, origin }: AdminCall,
+  call: AdminCall,
   { name, find, note }: Picture<T>,
   small: string | undefined,
   large: string | undefined,
 ): Promise<Response> {
-  const { value, commit } = await mutate(env, ctx, origin, (db) => {
+  const { value, commit } = await mutate(call, (db) => {
     const record = find(db);
     note(record, small, large);
     return record;
@@ -96,9 +105,10 @@ async function notePicture<T extends object>(
   return json({ ok: true, [name]: value, ...commit });
 }
 
-export async function trackLyrics({ request, env, ctx, id, origin }: AdminCall): Promise<Response> {
+export async function trackLyrics(call: AdminCall): Promise<Response> {
+  const { request, env, id } = call;
   const note = async (version: string | undefined) => {
-    const { value: track, commit } = await mutate(env, ctx, origin, (db) => {
+    const { value: track, commit } = await mutate(call, (db) => {
       const track = getTrack(db, id);
       track.lyrics_v = version;
       return track;
@@ -107,7 +117,7 @@ export async function trackLyrics({ request, env, ctx, id, origin }: AdminCall):
   };
   if (request.method === 'DELETE') {
     const answer = await note(undefined);
-    await env.BUCKET.delete(KEY.lyrics(id));
+    await dropFiles(env, [KEY.lyrics(id)]);
     return answer;
   }
   const text = lyricsText(await readBody(request, LIMITS.lyricsMaxBytes));

@@ -1,18 +1,16 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
-import { artistOf } from '../../../../local/site/seed.ts';
+import type { Client, Site } from '../../../../local/site/index.ts';
+import { loneSite } from '../../../../local/site/ready.ts';
 import type { Site as Settings } from '../store/db.ts';
 
-const ADMIN_TOKEN = 'i'.repeat(32);
 const GSV = 'abc_DEF-123456';
 
 let site: Site;
 let artist: Client;
 
 beforeAll(async () => {
-  site = await startSite({ env: { TVR_API_BASE: 'http://127.0.0.1:9/api/v1', TVR_ADMIN_TOKEN: ADMIN_TOKEN } });
-  artist = artistOf(site, ADMIN_TOKEN);
+  ({ site, artist } = await loneSite({ env: { TVR_API_BASE: 'http://127.0.0.1:9/api/v1' } }));
 });
 afterAll(() => site?.stop());
 
@@ -66,6 +64,9 @@ test.each<[sent: object, status: number, code: string, params?: object]>([
   [{ profile_color: 'red' }, 400, 'err.request.invalid', { field: 'profile_color' }],
   [{ socials: [{ key: 'nowhere', url: '' }] }, 422, 'err.social.unknown', { key: 'nowhere' }],
   [{ gsv: 'ninechars' }, 400, 'err.site.gsv'],
+  [{ name: 'ＢＥＹＯＮＣÉ' }, 422, 'err.name.famous', { field: 'name' }],
+  [{ artist_name: 'Queen' }, 422, 'err.name.famous', { field: 'artist_name' }],
+  [{ artists: ['Duo', 'The Beatles Tribute'] }, 422, 'err.name.famous', { field: 'artists' }],
 ])('the setting %o is refused, and nothing else of the request is kept', async (sent, status, code, params) => {
   const before = await stored();
   const answer = await put({ description: 'new', ...sent });

@@ -1,14 +1,22 @@
 // The site's settings and its two pictures, as the artist changes them.
 
-import { type Env, fail, json, KEY, LIMITS, readJson, SITE_LANG } from '../common.ts';
-import { finish, mutate } from '../service/catalog.ts';
-import { loadDb, type Site } from '../store/db.ts';
+import { fail, json } from '../common/answers.ts';
+import { readJson } from '../common/json.ts';
+import { LIMITS, SITE_LANG } from '../common/limits.ts';
+import type { AdminCall, Route } from '../routes.ts';
+import { mutate, mutateOnce } from '../service/commit.ts';
+import type { Site } from '../store/db.ts';
+import { dropFiles, KEY } from '../store/objects.ts';
+import { noFamous } from './famous.ts';
+import { mergeExt, vLocal } from './fields.ts';
+import type { FieldsDoc } from './fieldsdoc.ts';
+import { loadFields } from './fieldsrefresh.ts';
 import { vArtists, vBool, vColor, vCountry, vSocials, vStr } from './lists.ts';
 import { setOrDelete } from './tracks.ts';
 import { IMAGE_RULES, readWebp } from './webp.ts';
 
 type Flag = 'plays_pub' | 'promo_note_off' | 'likes_off' | 'add_off' | 'games_off' | 'search_off';
-type Setting = (site: Site, value: unknown, field: string) => void;
+type Setting = (site: Site, value: unknown, field: string, fields: FieldsDoc | null) => void;
 
 const NAME_MAX = 40;
 const GSV = /^[A-Za-z0-9_-]{10,100}$/;
@@ -48,6 +56,8 @@ const SETTINGS: Record<string, Setting> = {
   socials(site, value) {
     site.socials = vSocials(value);
   },
+  ext: (site, value, _field, fields) => setOrDelete(site, 'ext', mergeExt(site.ext, value, fields, 'site')),
+  local: (site, value) => setOrDelete(site, 'local', vLocal(value)),
   profile_color: (site, value) => setOrDelete(site, 'profile_color', vColor(value)),
   plays_pub: flag('plays_pub', true),
   vis2_ack(site, value) {
@@ -64,27 +74,37 @@ const SETTINGS: Record<string, Setting> = {
   gsv: (site, value) => setOrDelete(site, 'gsv', searchCode(value)),
 };
 
-/** PUT `/api/admin/site`: changes the settings that are sent and no others, all of them or none. */
-export async function adminSite(request: Request, env: Env, ctx: ExecutionContext, origin: string): Promise<Response> {
-  const body = await readJson(request);
-  const { db, etag } = await loadDb(env);
-  for (const [field, apply] of Object.entries(SETTINGS)) {
-    if (Object.hasOwn(body, field)) apply(db.site, body[field], field);
-  }
-  const commit = await finish(env, ctx, db, etag, origin);
-  return json({ ok: true, site: db.site, ...commit });
+export const settingsRoutes: Route<AdminCall>[] = [
+  ['PUT', '/api/admin/site', adminSite],
+  ['PUT DELETE', '/api/admin/site/banner', (call) => siteImage(call, 'banner')],
+  ['PUT DELETE', '/api/admin/site/profile', (call) => siteImage(call, 'profile')],
+];
+
+/** Changes the settings that are sent and no others, all of them or none. */
+export async function adminSite(call: AdminCall): Promise<Response> {
+  const body = await readJson(call.request);
+  const fields = body['ext'] === undefined ? null : await loadFields(call.env);
+  const { value: site, commit } = await mutateOnce(call, ({ site }) => {
+    const { name, artist_name, artists } = site;
+    for (const [field, apply] of Object.entries(SETTINGS)) {
+      if (Object.hasOwn(body, field)) apply(site, body[field], field, fields);
+    }
+    // Only what is new is judged: a name that stands there already stays.
+    if (site.name !== name) noFamous([site.name], 'name');
+    if (site.artist_name !== artist_name) noFamous([site.artist_name], 'artist_name');
+    noFamous(
+      site.artists.filter((one) => !artists.includes(one)),
+      'artists',
+    );
+    return site;
+  });
+  return json({ ok: true, site, ...commit });
 }
 
-/** PUT and DELETE of the banner and the profile picture. */
-export async function siteImage(
-  request: Request,
-  env: Env,
-  ctx: ExecutionContext,
-  which: 'banner' | 'profile',
-  origin: string,
-): Promise<Response> {
+export async function siteImage(call: AdminCall, which: 'banner' | 'profile'): Promise<Response> {
+  const { request, env } = call;
   const note = (picture?: { v: string; w: number; h: number }, color?: string) =>
-    mutate(env, ctx, origin, ({ site }) => {
+    mutate(call, ({ site }) => {
       if (which === 'banner') {
         setOrDelete(site, 'banner', picture);
       } else {
@@ -96,7 +116,7 @@ export async function siteImage(
 
   if (request.method === 'DELETE') {
     const { value: site, commit } = await note();
-    await env.BUCKET.delete(KEY[which]);
+    await dropFiles(env, [KEY[which]]);
     return json({ ok: true, site, ...commit });
   }
   const { bytes, v, w, h } = await readWebp(request, IMAGE_RULES[which]);

@@ -1,20 +1,15 @@
 // The songs' records, as the artist makes, changes, moves and deletes them.
 
-import {
-  type Env,
-  fail,
-  isObject,
-  type JsonObject,
-  json,
-  KEY,
-  LIMITS,
-  nowIso,
-  RECORD_KEY,
-  readJson,
-} from '../common.ts';
-import type { AdminCall, CommitResult } from '../routes.ts';
-import { finish, randomImage } from '../service/catalog.ts';
-import { requireOwnerVerified } from '../service/tvr.ts';
+import { ApiError, fail, json } from '../common/answers.ts';
+import type { Env } from '../common/env.ts';
+import { isObject, type JsonObject, readJson } from '../common/json.ts';
+import { LIMITS, RECORD_KEY } from '../common/limits.ts';
+import { nowIso } from '../common/time.ts';
+import { vAiTool } from '../page/aitools.ts';
+import type { AdminCall, Route } from '../routes.ts';
+import { type CommitResult, commitNow, mutateOnce, oweCommit, type Writer } from '../service/commit.ts';
+import { randomImage } from '../service/images.ts';
+import { requireOwnerVerified } from '../service/owner.ts';
 import {
   type Album,
   albumAbove,
@@ -22,96 +17,132 @@ import {
   albumPending,
   albumsWithTracks,
   applyVis,
+  changeOnce,
   type Database,
   dropEmptyAlbums,
   getAlbum,
   getTrack,
   holdTracks,
-  loadDb,
   releaseTracks,
-  saveDb,
   type Track,
   visOf,
   visRank,
   vVis,
 } from '../store/db.ts';
+import { dropFiles, KEY } from '../store/objects.ts';
 import { vDesc, vPubAt } from './albums.ts';
-import { vAlbumLang, vArtist, vBool, vDuration, vGenres, vLangs, vStr } from './lists.ts';
+import { vNewArtist } from './famous.ts';
+import { mergeExt, vLocal } from './fields.ts';
+import type { FieldsDoc } from './fieldsdoc.ts';
+import { loadFields } from './fieldsrefresh.ts';
+import { vAlbumLang, vBool, vDuration, vGenres, vLangs, vStr } from './lists.ts';
+import { givePrompt } from './prompts.ts';
 
 const DIGITS = '0123456789abcdefghijklmnopqrstuvwxyz';
+
+export const trackRoutes: Route<AdminCall>[] = [
+  ['POST', '/api/admin/tracks', trackCreate],
+  ['PATCH', '/api/admin/tracks/{id}', trackUpdate],
+  ['DELETE', '/api/admin/tracks/{id}', trackDelete],
+];
 
 /** Saves the new record alone. It has no sound yet, so the public catalog stays as it is. */
 export async function trackCreate({ request, env, defer }: AdminCall): Promise<Response> {
   await requireOwnerVerified(env);
   const body = await readJson(request);
-  const img = await randomImage(env);
-  const { db, etag } = await loadDb(env);
-  const now = nowIso();
-  const track: Track = {
-    id: newId2('t', db.tracks),
-    title: vStr(body['title'], 'title', 1, 100),
-    artist: vArtist(body['artist'], db.site),
-    genres: vGenres(body['genres']),
-    duration: vDuration(body['duration']),
-    tvr: false,
-    has_audio: false,
-    img,
-    created_at: now,
-  };
-  const isPublic = body['tvr'] === undefined || vBool(body['tvr'], 'tvr');
-  setOrDelete(track, 'langs', vLangs(body['langs']));
-  applyVis(track, body['vis'] === undefined ? vVis(isPublic && 'all') : vVis(body['vis']));
-  setOrDelete(track, 'pub_at', vPubAt(body['pub_at'], now));
-  db.tracks[track.id] = track;
-  const album = trackAlbum(db, track, body, now);
-  await saveDb(env, db, etag);
-  if (defer) await env.BUCKET.put(KEY.todoCommit, nowIso());
-  return json({ ok: true, track, ...(album && { album }) }, 201);
+  const [img, fields] = await Promise.all([randomImage(env), fieldsFor(env, body)]);
+  const made = await changeOnce(env, async (db) => {
+    const now = nowIso();
+    const track: Track = {
+      id: newId2('t', db.tracks),
+      title: vStr(body['title'], 'title', 1, 100),
+      artist: vNewArtist(body['artist'], db.site),
+      genres: vGenres(body['genres']),
+      duration: vDuration(body['duration']),
+      tvr: false,
+      has_audio: false,
+      img,
+      created_at: now,
+    };
+    const isPublic = body['tvr'] === undefined || vBool(body['tvr'], 'tvr');
+    setOrDelete(track, 'langs', vLangs(body['langs']));
+    setOrDelete(track, 'ai_tool', vAiTool(body['ai_tool']));
+    setOrDelete(track, 'ext', mergeExt(undefined, body['ext'], fields, 'track'));
+    setOrDelete(track, 'local', vLocal(body['local']));
+    applyVis(track, body['vis'] === undefined ? vVis(isPublic && 'all') : vVis(body['vis']));
+    setOrDelete(track, 'pub_at', vPubAt(body['pub_at'], now));
+    db.tracks[track.id] = track;
+    const album = trackAlbum(db, track, body, now);
+    await givePrompt(env, track, body);
+    return { track, ...(album && { album }) };
+  });
+  if (defer) await oweCommit(env);
+  return json({ ok: true, ...made }, 201);
 }
 
-export async function trackUpdate({ request, env, ctx, id, origin }: AdminCall): Promise<Response> {
-  const body = await readJson(request);
-  const { db, etag } = await loadDb(env);
-  const track = getTrack(db, id);
+export async function trackUpdate(call: AdminCall): Promise<Response> {
+  const body = await readJson(call.request);
+  const fields = await fieldsFor(call.env, body);
+  const { value: track, commit } = await mutateOnce(call, (db) => {
+    const track = getTrack(db, call.id);
+    changeTrack(db, track, body, fields);
+    return track;
+  });
+  return json({ ok: true, track, ...commit });
+}
+
+/** The definitions of the extra fields, when the request has values for some. */
+async function fieldsFor(env: Env, { ext }: JsonObject): Promise<FieldsDoc | null> {
+  return ext === undefined ? null : loadFields(env);
+}
+
+function changeTrack(db: Database, track: Track, body: JsonObject, fields: FieldsDoc | null): void {
   if (body['title'] !== undefined) track.title = vStr(body['title'], 'title', 1, 100);
-  if (body['artist'] !== undefined) track.artist = vArtist(body['artist'], db.site);
+  if (body['artist'] !== undefined) track.artist = vNewArtist(body['artist'], db.site, track.artist);
   if (body['genres'] !== undefined) track.genres = vGenres(body['genres']);
   if (body['duration'] !== undefined) track.duration = vDuration(body['duration']);
   if (body['langs'] !== undefined) setOrDelete(track, 'langs', vLangs(body['langs']));
+  if (body['ai_tool'] !== undefined) setOrDelete(track, 'ai_tool', vAiTool(body['ai_tool']));
+  if (body['ext'] !== undefined) setOrDelete(track, 'ext', mergeExt(track.ext, body['ext'], fields, 'track'));
+  if (body['local'] !== undefined) setOrDelete(track, 'local', vLocal(body['local']));
   if (body['plays_hide'] !== undefined) {
     setOrDelete(track, 'plays_hide', vBool(body['plays_hide'], 'plays_hide') || undefined);
   }
   if (body['album_id'] !== undefined) trackMoveAlbum(db, track, body['album_id'], nowIso());
   if (body['vis'] !== undefined || body['tvr'] !== undefined) {
     const vis = vVis(body['vis'] === undefined ? vBool(body['tvr'], 'tvr') && 'all' : body['vis']);
-    const above = albumAbove(db, id, vis);
-    if (above) fail(409, 'err.track.in_public_album', { track_id: id, album_id: above.id, album: above.title });
+    const above = albumAbove(db, track.id, vis);
+    if (above) fail(409, 'err.track.in_public_album', { track_id: track.id, album_id: above.id, album: above.title });
     applyVis(track, vis);
   }
-  const commit = await finish(env, ctx, db, etag, origin);
-  return json({ ok: true, track, ...commit });
 }
 
-export async function trackDelete({ env, ctx, id, origin }: AdminCall): Promise<Response> {
-  return json({ ok: true, ...(await deleteTrack(env, ctx, id, origin)) });
+export async function trackDelete(call: AdminCall): Promise<Response> {
+  return json({ ok: true, ...(await deleteTrack(call, call.id)) });
 }
 
 /** Removes the song with its files, and the albums that it leaves empty. */
 export async function deleteTrack(
-  env: Env,
-  ctx: ExecutionContext,
+  writer: Writer,
   id: string,
-  origin: string,
 ): Promise<{ deleted: string; deleted_albums?: string[] } & CommitResult> {
-  const { db, etag } = await loadDb(env);
-  getTrack(db, id);
-  const before = albumsWithTracks(db);
-  for (const album of Object.values(db.albums)) album.track_ids = album.track_ids.filter((other) => other !== id);
-  const albums = dropEmptyAlbums(db, before);
-  delete db.tracks[id];
-  const commit = await finish(env, ctx, db, etag, origin);
+  const { env, ctx, origin } = writer;
   const files = [KEY.audio, KEY.trackImg, KEY.trackImgL, KEY.lyrics, KEY.prompt].map((keyOf) => keyOf(id));
-  await env.BUCKET.delete([...files, ...albums.flatMap((album) => [KEY.cover(album), KEY.coverL(album)])]);
+  const taken = mutateOnce(writer, (db) => {
+    getTrack(db, id);
+    const before = albumsWithTracks(db);
+    for (const album of Object.values(db.albums)) album.track_ids = album.track_ids.filter((other) => other !== id);
+    delete db.tracks[id];
+    return dropEmptyAlbums(db, before);
+  });
+  const { value: albums, commit } = await taken.catch(async (error) => {
+    // A deletion that was cut off has left files behind. This one finishes it.
+    const isGone = error instanceof ApiError && error.status === 404;
+    const left = isGone && (await Promise.all(files.map((key) => env.BUCKET.head(key)))).some(Boolean);
+    if (!left) throw error;
+    return { value: [], commit: await commitNow(env, ctx, origin) };
+  });
+  await dropFiles(env, [...files, ...albums.flatMap((album) => [KEY.cover(album), KEY.coverL(album)])]);
   return { deleted: id, ...(albums.length > 0 && { deleted_albums: albums }), ...commit };
 }
 
@@ -141,7 +172,7 @@ function newAlbum(db: Database, track: Track, value: unknown): Album | undefined
   const album: Album = {
     id: newId2('a', db.albums),
     title: vStr(value['title'], 'title', 1, 100),
-    artist: vArtist(value['artist'], db.site),
+    artist: vNewArtist(value['artist'], db.site),
     track_ids: [],
     tvr: false,
     has_cover: false,

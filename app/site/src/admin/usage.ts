@@ -1,19 +1,13 @@
 // How much of the free allowances the artist's Cloudflare account has used, measured with the token that the artist
 // gave at setup, and the check of such a token.
 
-import {
-  ApiError,
-  type Env,
-  fail,
-  getJson,
-  isObject,
-  isoTime,
-  type JsonObject,
-  KEY,
-  nowIso,
-  parseJson,
-} from '../common.ts';
-import type { AdminRecord } from './auth.ts';
+import { ApiError, fail, json } from '../common/answers.ts';
+import type { Env } from '../common/env.ts';
+import { isObject, type JsonObject, parseJson } from '../common/json.ts';
+import { isoTime, nowIso } from '../common/time.ts';
+import type { AdminCall, Route } from '../routes.ts';
+import { getJson, KEY } from '../store/objects.ts';
+import type { AdminRecord } from './account.ts';
 
 /** What an account may use without paying. */
 const FREE: Readonly<Record<Meter, number>> = {
@@ -75,6 +69,14 @@ let memo: { at: number; usage: Usage } | null = null;
 export function clearUsageMemo(): void {
   memo = null;
 }
+
+export const usageRoutes: Route<AdminCall>[] = [
+  [
+    'GET',
+    '/api/admin/usage',
+    async ({ env, admin, url }) => json(await getUsage(env, admin, url.searchParams.get('refresh') === '1')),
+  ],
+];
 
 /** The usage as the artist sees it. Failures to measure are part of the answer, never an error of the request. */
 export async function getUsage(

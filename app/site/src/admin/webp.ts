@@ -1,5 +1,6 @@
 // Pictures come in as WebP. This reads their size from the first bytes and holds them against the rules.
-import { fail, sha256Hex } from '../common.ts';
+import { fail } from '../common/answers.ts';
+import { sha256Hex } from '../common/crypto.ts';
 
 export type ImageRule = {
   maxBytes: number;

@@ -1,6 +1,8 @@
 // Which answers the service's own web pages may read from other origins: everything that is public anyway, and the
 // files of a song or album only while it is listed in the public catalog.
-import { apiBase, type Env, getJson, KEY, siteBox } from '../common.ts';
+import { apiBase, type Env } from '../common/env.ts';
+import { siteBox } from '../common/memory.ts';
+import { getJson, KEY } from '../store/objects.ts';
 
 const MEMO_MS = 30_000;
 
@@ -28,7 +30,8 @@ export function forgetPublished(env: Env): void {
 
 export async function corsFor(request: Request, env: Env, path: string): Promise<Record<string, string>> {
   const origin = request.headers.get('origin');
-  if (!origin || !serviceOrigins(env).includes(origin)) return {};
+  // Said to everybody: a cache may hand the answer on to somebody from another origin.
+  if (!origin || !serviceOrigins(env).includes(origin)) return { Vary: 'Origin' };
   const [, kind, id] = /^\/([acil])\/([a-z0-9_-]{1,64})$/.exec(path) ?? [];
   if (!kind || !id) return corsHeaders(origin);
   const listed = await tvrSets(env);

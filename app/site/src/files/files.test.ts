@@ -141,7 +141,7 @@ test('only what is published may be read by the service’s pages', async () => 
   expect(await asked('/a/t_1', SERVICE)).toEqual([SERVICE, 'Origin']);
   expect(await asked('/c/a_1', SERVICE)).toEqual([SERVICE, 'Origin']);
   expect(await asked('/a/t_hidden', SERVICE)).toEqual([null, 'Origin']);
-  expect(await asked('/a/t_1', 'https://elsewhere.test')).toEqual([null, null]);
+  expect(await asked('/a/t_1', 'https://elsewhere.test')).toEqual([null, 'Origin']);
 });
 
 test('ads.txt names the artist’s account once there is one', async () => {

@@ -1,10 +1,17 @@
 // The files that the site gives to visitors, players and the service, straight from the bucket.
 
-import { ADSENSE_CLIENT, type Env, fail, KEY, nowIso } from '../common.ts';
+import { loadFields } from '../admin/fieldsrefresh.ts';
+import { fail } from '../common/answers.ts';
+import type { Env } from '../common/env.ts';
+import { ADSENSE_CLIENT } from '../common/limits.ts';
+import { nowIso } from '../common/time.ts';
+import type { Call, Route } from '../routes.ts';
+import { publicOrigin } from '../service/addresses.ts';
 import { buildCatalog } from '../service/catalog.ts';
+import { effective, loadTvr } from '../service/link.ts';
 import { statsPlay } from '../service/stats.ts';
-import { effective, loadTvr, publicOrigin } from '../service/tvr.ts';
 import { loadDb } from '../store/db.ts';
+import { KEY } from '../store/objects.ts';
 import { corsFor } from './cors.ts';
 
 /** Addresses with a content version change with the content, so nobody needs to ask again. */
@@ -22,21 +29,27 @@ const BEYOND_THE_END = '(10039)';
 const CONDITIONS = ['if-none-match', 'if-match', 'if-modified-since', 'if-unmodified-since'];
 const ETAGS = /^(\*|(W\/)?"[^"]*"(\s*,\s*(W\/)?"[^"]*")*)$/;
 
+export const fileRoutes: Route[] = [
+  ['GET HEAD', '/.well-known/tavrin/catalog.json', serveCatalog],
+  ['GET HEAD', '/a/{id}', (call) => serveFile(call, 'track')],
+  ['GET HEAD', '/c/{id}', (call) => serveFile(call, 'album')],
+  ['GET HEAD', '/i/{id}', (call) => serveSmall(call, (isLarge(call) ? KEY.trackImgL : KEY.trackImg)(call.id), 'image')],
+  ['GET HEAD', '/l/{id}', (call) => serveSmall(call, KEY.lyrics(call.id), 'lyrics')],
+  ['GET HEAD', '/p', (call) => serveSmall(call, KEY.profile, 'image')],
+  ['GET HEAD', '/b', (call) => serveSmall(call, KEY.banner, 'image')],
+  ['GET HEAD', '/x/{name}', serveAdFile],
+  ['GET HEAD', '/ads.txt', serveAdsTxt],
+];
+
 /** A song's audio or an album's cover, whole or in part. */
-export async function serveFile(
-  request: Request,
-  env: Env,
-  kind: 'track' | 'album',
-  id: string,
-  url: URL,
-  ctx: ExecutionContext,
-): Promise<Response> {
+export async function serveFile(call: Call, kind: 'track' | 'album'): Promise<Response> {
+  const { request, env, ctx, url, id } = call;
   const headers = new Headers(await corsFor(request, env, url.pathname));
   headers.set('accept-ranges', 'bytes');
   let key = KEY.audio(id);
   let missing = 'err.track.unavailable';
   if (kind === 'album') {
-    key = url.searchParams.get('s') === 'l' ? KEY.coverL(id) : KEY.cover(id);
+    key = (isLarge(call) ? KEY.coverL : KEY.cover)(id);
     missing = 'err.not_found';
   }
   headers.set('cache-control', kind === 'track' ? ASK : lifetime(url));
@@ -112,9 +125,7 @@ function spanOf(range: ByteRange, size: number): Span {
 
 /** Pictures and lyrics. */
 export async function serveSmall(
-  request: Request,
-  env: Env,
-  url: URL,
+  { request, env, url }: Call,
   key: string,
   kind: 'image' | 'lyrics',
 ): Promise<Response> {
@@ -130,7 +141,7 @@ export async function serveSmall(
 }
 
 /** An ad's picture, video or the video's still. Only videos are given in parts. */
-export async function serveAdFile(request: Request, env: Env, name: string): Promise<Response> {
+export async function serveAdFile({ request, env, name }: Call): Promise<Response> {
   const [, letter] = AD_NAME.exec(name) ?? fail(404, 'err.not_found');
   const key = `ads/${name}`;
   const headers = new Headers({
@@ -154,7 +165,7 @@ export async function serveAdFile(request: Request, env: Env, name: string): Pro
 }
 
 /** The line that lets the artist's AdSense account sell space on this site. */
-export async function serveAdsTxt(env: Env): Promise<Response> {
+export async function serveAdsTxt({ env }: Call): Promise<Response> {
   const { db } = await loadDb(env);
   const headers = { 'content-type': 'text/plain; charset=utf-8' };
   const client = db.site.ads?.['client'];
@@ -164,16 +175,20 @@ export async function serveAdsTxt(env: Env): Promise<Response> {
 }
 
 /** The public catalog as the last commit stored it; a site that never had a commit makes one for the answer. */
-export async function serveCatalog(request: Request, env: Env, url: URL): Promise<Response> {
+export async function serveCatalog({ request, env, url }: Call): Promise<Response> {
   const headers = new Headers(await corsFor(request, env, url.pathname));
   headers.set('content-type', 'application/json; charset=utf-8');
   headers.set('cache-control', ASK);
   const object = await env.BUCKET.get(KEY.catalog, { onlyIf: conditions(request) });
   if (object) return unlessKnown(request, object, headers);
-  const [{ db }, { data: link }] = await Promise.all([loadDb(env), loadTvr(env)]);
+  const [{ db }, { data: link }, fields] = await Promise.all([loadDb(env), loadTvr(env), loadFields(env)]);
   const origin = publicOrigin(env, link, url.origin);
-  const { text } = buildCatalog(db, env, effective(env, link), origin, nowIso());
-  return new Response(request.method === 'HEAD' ? null : text, { headers });
+  const { body } = buildCatalog(db, env, effective(env, link), origin, nowIso(), fields);
+  return new Response(request.method === 'HEAD' ? null : body, { headers });
+}
+
+function isLarge({ url }: Call): boolean {
+  return url.searchParams.get('s') === 'l';
 }
 
 function lifetime(url: URL): string {

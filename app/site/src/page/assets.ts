@@ -1,13 +1,13 @@
 // The static files that come with the site, as the Worker itself reads them.
-import type { Env } from '../common.ts';
+import type { Env } from '../common/env.ts';
 
 /** They change only with the program itself, so an instance reads each of them once. */
 const known = new Map<string, string | undefined>();
 
-/** The text of a file below `public`, with or without its ending; nothing when there is none. */
+/** The text of a file below `public`, with or without its ending; nothing when there is none. Fails when it can't be read. */
 export async function assetText(env: Env, request: Request, path: string): Promise<string | undefined> {
   if (known.has(path)) return known.get(path);
-  let wasFailure = false;
+  let failure = 0;
   for (const ending of ['', '.html', '.json']) {
     const answer = await env.ASSETS.fetch(new URL(path + ending, request.url).href);
     if (answer.ok) {
@@ -16,8 +16,9 @@ export async function assetText(env: Env, request: Request, path: string): Promi
       return text;
     }
     await answer.body?.cancel();
-    wasFailure ||= answer.status !== 404;
+    if (answer.status !== 404) failure = answer.status;
   }
-  if (!wasFailure) known.set(path, undefined);
+  if (failure) throw new Error(`${path} answers ${failure}`);
+  known.set(path, undefined);
   return undefined;
 }

@@ -1,7 +1,9 @@
 // What the genres are called that a visitor page speaks of: as the service names them now, else as the list that comes
 // with the site does.
 
-import { type Env, isObject, type JsonObject, parseJson, RECORD_KEY } from '../common.ts';
+import type { Env } from '../common/env.ts';
+import { isObject, type JsonObject, parseJson } from '../common/json.ts';
+import { RECORD_KEY } from '../common/limits.ts';
 import { assetText } from './assets.ts';
 import type { Names, PageMenu, PageTrack } from './pagedata-types.ts';
 

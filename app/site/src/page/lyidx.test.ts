@@ -46,3 +46,22 @@ test('it holds the words of all songs that can be heard, and is made anew only w
   expect((await ask()).json.l.sung).toBe('Under the hills');
   expect(await site.client().ask('HEAD', '/api/lyrics')).toMatchObject({ status: 200, text: '' });
 });
+
+test('new words join the old ones; of very many at once some come with the next request', async () => {
+  const ids = Array.from({ length: 205 }, (_, i) => `t_${String(i).padStart(3, '0')}`);
+  for (const id of ids) await write(id, `1\n${TIME}\n“${id}” – 바다`);
+  await store(Object.fromEntries(ids.map((id) => [id, { lyrics_v: '66666666' }])));
+  const some = await ask();
+  expect([Object.keys(some.json.l).length, some.headers.get('cache-control')]).toEqual([200, 'no-store']);
+  const all = await ask();
+  expect(all.json.l).toEqual(Object.fromEntries(ids.map((id) => [id, `“${id}” – 바다`])));
+  expect(all.headers.get('cache-control')).toBe('public, max-age=300');
+
+  await write(ids[0]!, 'Not read again');
+  await write(ids[7]!, `1\n${TIME}\nNew`);
+  await store(
+    Object.fromEntries(ids.slice(0, 9).map((id, i) => [id, { lyrics_v: i === 7 ? '77777777' : '66666666' }])),
+  );
+  const { l } = (await ask()).json;
+  expect([Object.keys(l).length, l[ids[0]!], l[ids[7]!]]).toEqual([9, `“${ids[0]}” – 바다`, 'New']);
+});

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { launchBrowser } from '../../../../local/browser.ts';
 import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
-import { addAlbum, addSong, artistOf, expectOk } from '../../../../local/site/seed.ts';
+import { loneSite } from '../../../../local/site/ready.ts';
+import { addAlbum, addSong, expectOk } from '../../../../local/site/seed.ts';
 
-const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const LYRICS =
   '1\n00:00:01,000 --> 00:00:02,000\n<i>La</i>\n\n2\n00:00:02,000 --> 00:00:03,000\nLa\n\n3\n00:00:03,000 --> 00:00:04,000\n{\\an8}Café\n';
 /** Each would do harm if it were ever taken for more than a text. */
@@ -23,8 +23,7 @@ const dataOf = (html: string) =>
   JSON.parse(html.split('<script type="application/json" id="tvr-data">')[1]!.split('</script>')[0]!);
 
 beforeAll(async () => {
-  site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN } });
-  artist = artistOf(site, TOKEN);
+  ({ site, artist } = await loneSite());
   expectOk(await put('site', { name: 'Tide', artist_name: 'Mia', description: 'Songs  by the sea' }));
 });
 afterAll(() => site?.stop());
@@ -57,6 +56,13 @@ test.each(['/song/nope', '/album/nope', '/m/nope', '/albums'])(
     expect(text).not.toMatch(/rel="canonical"|property="og:|is-active/);
   },
 );
+
+test('an address that leads nowhere is a page for browsers and an error for programs', async () => {
+  const page = await site.client().get('/sogns', { accept: 'text/html,*/*' });
+  expect([page.status, page.headers.get('x-robots-tag')]).toEqual([404, 'noindex']);
+  expect(page.text).toContain('<a href="/">Go to the home page</a>');
+  expect((await site.client().get('/sogns')).text).toContain('err.not_found');
+});
 
 test('titles are texts wherever they stand', async () => {
   const ids = [];

@@ -1,26 +1,28 @@
 // The visitor pages: which address is one, when the page is drawn anew, and how it is kept and sent. The page is drawn
 // once per change of the site and stored; each instance remembers it with the view of every address asked for.
-import { loadAdmin, requireAdmin } from '../admin/auth.ts';
-import {
-  adminDeleteSkin,
-  adminGetUi,
-  adminPreviewAudio,
-  adminSaveMenus,
-  adminSelectSkin,
-  adminUploadSkin,
-} from '../admin/lookroutes.ts';
-import { ApiError, type Env, isObject, json, KEY, PAGE_GEN, parseJson, sha256Hex, siteBox } from '../common.ts';
+import { loadAdmin } from '../admin/account.ts';
+import { fieldsStamp } from '../admin/fieldsrefresh.ts';
+import { adminToken } from '../admin/guard.ts';
+import { sha256Hex } from '../common/crypto.ts';
+import type { Env } from '../common/env.ts';
+import { isObject, parseJson } from '../common/json.ts';
+import { PAGE_GEN, siteBox } from '../common/memory.ts';
+import type { Call, Route } from '../routes.ts';
 import { statsVisit } from '../service/stats.ts';
+import { KEY } from '../store/objects.ts';
 import { DATA_TAG, imageOrigin, type SeoContext } from './pagedata.ts';
 import type { PageData } from './pagedata-types.ts';
+import { tolerantReads } from './reads.ts';
 import { scriptJson } from './scriptjson.ts';
-import { learnSub, seoFile, seoPage, seoRoute, seoStringsFor, srtText } from './seo.ts';
-import type { Route } from './seoviews.ts';
+import { learnSub, PAGE_PATHS, seoFile, seoPage, seoRoute, seoStringsFor, srtText } from './seo.ts';
+import type { Route as View } from './seoviews.ts';
 import { buildPage, makeStamp, NONCE_ATTRIBUTE } from './skin.ts';
+import { storePage } from './stored.ts';
 
 const MEMO_MS = 30_000;
 const MAX_ROUTE_PAGES = 64;
-const ADMIN_TOKEN_MIN = 32;
+/** No menu goes without a key, so this is drawn as a page that isn't there. */
+const NOWHERE: View = { k: 'm', id: '' };
 const HTML = 'text/html; charset=utf-8';
 /** Where the frames of the affiliate programme that offers widgets come from. */
 const WIDGET_ORIGIN = 'https://ads-partners.coupang.com';
@@ -76,69 +78,30 @@ interface HeaderOptions {
   rank: string;
 }
 
-type LookRoute = [method: string, path: RegExp, answer: (match: string) => Promise<Response>];
+export const pageRoutes: Route[] = [
+  ['GET HEAD', '/', firstRun],
+  ...PAGE_PATHS.map((path): Route => ['GET HEAD', path, visitorPage]),
+  ['GET HEAD', '/robots.txt', crawlerFile],
+  ['GET HEAD', '/sitemap.xml', crawlerFile],
+  ['*', '/admin', ({ url }) => Response.redirect(`${url.origin}/admin/`, 301)],
+];
 
-/** The site's pages and the artist's routes of its look; nothing when the request is for none of them. */
-export async function uiFetch(request: Request, env: Env, ctx: ExecutionContext): Promise<Response | null> {
-  const { pathname, origin } = new URL(request.url);
-  if (request.method === 'GET' || request.method === 'HEAD') {
-    const route = seoRoute(pathname);
-    if (route) {
-      return route.k === 'home' && (await isNew(env)) ? setupPage(request, env) : visitorPage(request, env, ctx, route);
-    }
-    if (pathname === '/robots.txt' || pathname === '/sitemap.xml') {
-      return seoFile(request, env, ctx, pathname, (await loadMemo(env, request, ctx)).seo);
-    }
-  }
-  if (pathname === '/admin') return Response.redirect(`${origin}/admin/`, 301);
-  return pathname.startsWith('/api/admin/') ? lookRoute(request, env, ctx, pathname) : null;
+async function firstRun(call: Call): Promise<Response | null> {
+  return (await isNew(call.env)) ? setupPage(call) : null;
 }
 
-async function lookRoute(request: Request, env: Env, ctx: ExecutionContext, path: string): Promise<Response | null> {
-  const routes: LookRoute[] = [
-    ['GET', /^ui()$/, () => adminGetUi(env)],
-    ['PUT', /^skin()$/, () => adminSelectSkin(request, env)],
-    ['PUT', /^menus()$/, () => adminSaveMenus(request, env, ctx)],
-    ['PUT', /^skins\/(.+)$/, (name) => adminUploadSkin(request, env, name)],
-    ['DELETE', /^skins\/(.+)$/, (name) => adminDeleteSkin(env, name)],
-    ['GET', /^tracks\/([a-z0-9_-]{1,64})\/audio$/, (id) => adminPreviewAudio(env, id)],
-  ];
-  for (const [method, form, answer] of routes) {
-    const match = method === request.method && form.exec(path.slice('/api/admin/'.length));
-    if (!match) continue;
-    try {
-      await requireAdmin(request, env);
-      return await answer(decoded(match[1]!));
-    } catch (error) {
-      return lookError(error);
-    }
-  }
-  return null;
-}
-
-/** What can't be decoded stays as it is: no name that a skin may have. */
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
-/** Errors of these routes always name their parameters, if only an empty set. */
-function lookError(error: unknown): Response {
-  const { status, code, params = {} } = error instanceof ApiError ? error : new ApiError(500, 'err.server');
-  return json({ ok: false, error: { code, params } }, status);
+async function crawlerFile({ request, env, ctx, url }: Call): Promise<Response> {
+  return seoFile(request, env, ctx, url.pathname, (await loadMemo(env, request, ctx)).seo);
 }
 
 /** Whether nobody has set the site up yet. */
 async function isNew(env: Env): Promise<boolean> {
-  if ((env.TVR_ADMIN_TOKEN ?? '').length >= ADMIN_TOKEN_MIN) return false;
+  if (adminToken(env)) return false;
   return !(await loadAdmin(env)).data && !(await loadAdmin(env, true)).data;
 }
 
 /** The admin screen, which begins with the set-up. */
-async function setupPage(request: Request, env: Env): Promise<Response> {
+async function setupPage({ request, env }: Call): Promise<Response> {
   const screen = await env.ASSETS.fetch(new URL('/admin/', request.url).href);
   const headers = new Headers(screen.headers);
   headers.set('Cache-Control', 'no-store');
@@ -150,12 +113,18 @@ async function setupPage(request: Request, env: Env): Promise<Response> {
   return new Response(request.method === 'HEAD' ? null : screen.body, { status: screen.ok ? 200 : 503, headers });
 }
 
-async function visitorPage(request: Request, env: Env, ctx: ExecutionContext, route: Route): Promise<Response> {
+/** For a browser whose address leads nowhere: the site's own page says so. Programs get the error. */
+export async function lostPage(call: Call): Promise<Response | null> {
+  return call.request.headers.get('accept')?.includes('text/html') ? visitorPage(call) : null;
+}
+
+async function visitorPage({ request, env, ctx, url }: Call): Promise<Response> {
+  const view = seoRoute(url.pathname) ?? NOWHERE;
   statsVisit(request, env, ctx);
   const memo = await loadMemo(env, request, ctx);
   const { seo, ads } = memo;
   learnSub(request, env, ctx, seo);
-  const { status, top, etag } = await routePage(env, request, memo, route);
+  const { status, top, etag } = await routePage(env, request, memo, view);
   const country = visitorCountry(request);
   const body = (nonce = '') => {
     if (request.method === 'HEAD') return null;
@@ -185,16 +154,20 @@ export async function loadMemo(env: Env, request: Request, ctx: ExecutionContext
   if (box.memo && Date.now() - box.memo.at <= MEMO_MS && box.memo.gen === PAGE_GEN) return box.memo;
   // Taken before anything is read: a change that comes in meanwhile makes this page out of date at once.
   const gen = PAGE_GEN;
-  const [db, ui, stored] = await Promise.all([
+  const [db, ui, fields, stored] = await Promise.all([
     env.BUCKET.head(KEY.db),
     env.BUCKET.head(KEY.ui),
+    fieldsStamp(env),
     env.BUCKET.get(KEY.page),
   ]);
-  const stamp = makeStamp(db?.etag, ui?.etag);
+  const stamp = makeStamp(db?.etag, ui?.etag, fields);
   const isFresh = stored && stored.customMetadata?.['stamp'] === stamp;
   if (!isFresh) await stored?.body.cancel();
   const made = isFresh ? await readPage(stored, request) : await drawPage(env, request);
-  if (!isFresh && gen === PAGE_GEN) ctx.waitUntil(storePage(env, made));
+  if (!isFresh && made.isWhole && gen === PAGE_GEN) {
+    const about = { stamp: made.stamp, seo: JSON.stringify(made.seo) };
+    ctx.waitUntil(storePage(env, joined(made.page), about, stored));
+  }
   box.memo = {
     ...made,
     gen,
@@ -206,25 +179,25 @@ export async function loadMemo(env: Env, request: Request, ctx: ExecutionContext
   return box.memo;
 }
 
-type MadePage = Pick<PageMemo, 'page' | 'seo' | 'd'> & { stamp: string };
+type MadePage = Pick<PageMemo, 'page' | 'seo' | 'd'> & { stamp: string; isWhole: boolean };
 
 async function drawPage(env: Env, request: Request): Promise<MadePage> {
-  const { frame, data, stamp, seo } = await buildPage(env, request);
+  const { frame, data, stamp, seo, isWhole } = await buildPage(env, request);
   const page = { ...split(frame), data: scriptJson(data) };
-  return { page, d: data, stamp, seo };
+  return { page, d: data, stamp, seo, isWhole };
 }
 
 async function readPage(stored: R2ObjectBody, request: Request): Promise<MadePage> {
   const { stamp = '', seo = '' } = stored.customMetadata ?? {};
   const page = split(await stored.text());
   const d = parseJson(page.data);
-  return { page, d: isObject(d) ? (d as unknown as PageData) : undefined, stamp, seo: readSeo(seo, request) };
-}
-
-/** A page that could not be stored is drawn again by the next who needs it. */
-async function storePage(env: Env, { page, stamp, seo }: MadePage): Promise<void> {
-  const options = { httpMetadata: { contentType: HTML }, customMetadata: { stamp, seo: JSON.stringify(seo) } };
-  await env.BUCKET.put(KEY.page, joined(page), options).catch(() => {});
+  return {
+    page,
+    d: isObject(d) ? (d as unknown as PageData) : undefined,
+    stamp,
+    seo: readSeo(seo, request),
+    isWhole: true,
+  };
 }
 
 function readSeo(stored: string, request: Request): SeoContext {
@@ -234,19 +207,20 @@ function readSeo(stored: string, request: Request): SeoContext {
 }
 
 /** The page with the view of one address in it. */
-async function routePage(env: Env, request: Request, memo: PageMemo, route: Route): Promise<RoutePage> {
+async function routePage(env: Env, request: Request, memo: PageMemo, route: View): Promise<RoutePage> {
   const key = `${route.k}/${route.id}`;
   const known = memo.pages.get(key);
   if (known) return known;
   const { page, seo } = memo;
+  const reads = tolerantReads();
   const drawn = memo.d
     ? seoPage(
         page.top,
         memo.d,
         route,
         seo,
-        await seoStringsFor(env, request, seo.lang),
-        await lyricsOf(env, memo.d, route),
+        await seoStringsFor(env, request, seo.lang, reads),
+        await reads.or(lyricsOf(env, memo.d, route), ''),
       )
     : { status: route.k === 'home' ? (200 as const) : (404 as const), html: page.top };
   const hash = await sha256Hex(joined({ ...page, top: drawn.html }));
@@ -255,20 +229,16 @@ async function routePage(env: Env, request: Request, memo: PageMemo, route: Rout
     top: drawn.html,
     etag: `${memo.etag.slice(0, -1)}-${hash8(key)}-${hash.slice(0, 8)}"`,
   };
-  memo.pages.set(key, made);
+  if (!reads.failed) memo.pages.set(key, made);
   const [oldest] = memo.pages.keys();
   if (memo.pages.size > MAX_ROUTE_PAGES && oldest !== undefined) memo.pages.delete(oldest);
   return made;
 }
 
-async function lyricsOf(env: Env, d: PageData, { k, id }: Route): Promise<string> {
+async function lyricsOf(env: Env, d: PageData, { k, id }: View): Promise<string> {
   if (k !== 'song' || !d.tracks.find((track) => track.id === id)?.ly) return '';
-  try {
-    const lyrics = await env.BUCKET.get(KEY.lyrics(id));
-    return lyrics ? srtText(await lyrics.text()) : '';
-  } catch {
-    return '';
-  }
+  const lyrics = await env.BUCKET.get(KEY.lyrics(id));
+  return lyrics ? srtText(await lyrics.text()) : '';
 }
 
 function split(html: string): Page {

@@ -42,12 +42,15 @@ async function dataOf(siteFields: object, env: Record<string, string> = {}): Pro
     hidden: { ...song, tvr: false, hide: true },
     held: { ...song, pub_at: later },
     unsorted: { ...song, genres: [] },
+    // Private by itself and held back by an album to come, but out with one that can be heard.
+    ahead: { ...song, tvr: false, hide: true, pub_at: later },
   });
   const albums = named({
-    kept: { ...album, track_ids: ['held', 'plain', 'gone', 'full'], desc: 'Two of four' },
-    empty: { ...album, track_ids: ['silent', 'hidden', 'held'] },
-    waiting: { ...album, track_ids: ['full'], pub_at: later },
-    draft: { ...album, track_ids: ['full'], tvr: false, hide: true },
+    kept: { ...album, track_ids: ['silent', 'plain', 'gone', 'full'], desc: 'Two of four' },
+    empty: { ...album, track_ids: ['silent'] },
+    single: { ...album, has_cover: false, track_ids: ['ahead'] },
+    waiting: { ...album, track_ids: ['full', 'held', 'ahead'], pub_at: later },
+    draft: { ...album, track_ids: ['full', 'hidden', 'ahead'], tvr: false, hide: true },
   });
   const fields = { name: 'Tide', artist_name: 'Mia', default_lang: 'en', description: '', artists: [], ...siteFields };
   const db = { v: 2, vis2: 1, loose_v: 1, site: fields, tracks, albums };
@@ -60,6 +63,7 @@ async function dataOf(siteFields: object, env: Record<string, string> = {}): Pro
 test('the page knows what can be heard now, and no more', async () => {
   const data = await dataOf({ default_lang: 'pt-BR' });
   expect(data.tracks).toEqual([
+    { id: 'ahead', title: 'Song', artist: 'Tide', genres: ['lofi'], duration: 60, published_at: at },
     {
       id: 'full',
       title: 'Song',
@@ -93,6 +97,15 @@ test('the page knows what can be heard now, and no more', async () => {
       published_at: at,
       desc: 'Two of four',
     },
+    {
+      id: 'single',
+      title: 'Album',
+      artist: 'Mia & Jo',
+      has_cover: false,
+      cover: '',
+      track_ids: ['ahead'],
+      published_at: at,
+    },
   ]);
   // Nobody counts likes, and the service does not know the site.
   expect([data.site.likes, data.lka, data.lkl, data.add]).toEqual([false, null, false, '']);
@@ -103,7 +116,7 @@ test('a site that the service knows takes likes, the names of genres and the pag
   const link = { TVR_SITE_ID: 's_tide', TVR_SITE_SECRET: 'secret', TVR_API_BASE: `${ORIGIN}/api/v1/` };
   const data = await dataOf({}, link);
   expect([data.lka, data.add]).toEqual([{ u: `${ORIGIN}/api/v1/likes`, s: 's_tide' }, `${ORIGIN}/add?site=s_tide`]);
-  expect(data.tracks.map(({ add }) => add)).toEqual([1, 1]);
+  expect(data.tracks.map(({ add }) => add)).toEqual([1, 1, 1]);
   expect(service.calls('GET /api/v1/genres.json')).toHaveLength(1);
   expect(data.genres['lofi']!.en).not.toBe('lofi');
 

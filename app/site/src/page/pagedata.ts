@@ -1,17 +1,26 @@
 // The data of the visitor page: everything that its script needs to draw every view, so that visitors cause no further
 // requests. It is built once per change of the site and travels in the stored page.
+import { LANGUAGES } from '../../../common/languages.ts';
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
+import { type PageExt, pageExt } from '../admin/fields.ts';
+import { loadFields, loadGames } from '../admin/fieldsrefresh.ts';
 import { cleanSocials, socialInfo } from '../admin/lists.ts';
-import { apiBase, type Env, isObject, type JsonObject, nowIso, RECORD_KEY } from '../common.ts';
-import { effective, loadTvr, publicOrigin } from '../service/tvr.ts';
-import { albumPending, artistOf, type Database, loadDb, type Site, trackHeld } from '../store/db.ts';
-import { loadGenreNames, usedGenreKeys } from './genrenames.ts';
+import { apiBase, type Env } from '../common/env.ts';
+import { isObject, type JsonObject } from '../common/json.ts';
+import { RECORD_KEY } from '../common/limits.ts';
+import { nowIso } from '../common/time.ts';
+import { publicOrigin } from '../service/addresses.ts';
+import { effective, loadTvr } from '../service/link.ts';
+import { albumLive, artistOf, type Database, liveTrackIds, loadDb, type Site } from '../store/db.ts';
+import { loadAiTools, pickAiToolNames } from './aitools.ts';
+import { loadGenreNames, pickGenreNames, usedGenreKeys } from './genrenames.ts';
 import type { PageAlbum, PageData, PageSite, PageSocial, PageTrack } from './pagedata-types.ts';
-import { type PageExt, parts } from './pageparts.ts';
+import { parts } from './pageparts.ts';
+import { tolerantReads } from './reads.ts';
 import { newestFirst } from './songorder.ts';
 import type { Ui } from './ui.ts';
 
-/** Another value makes every site draw its pages anew, and browsers fetch the styles and scripts again. */
+/** The form of the page's data, as the programs that read it know it. */
 export const RENDER_VERSION = '33';
 /** Other programs find the data in the page by this very tag. */
 export const DATA_TAG = '<script type="application/json" id="tvr-data">';
@@ -29,7 +38,7 @@ const LANG = /^[a-z]{2,3}(-[A-Za-z]{2,4})?$/;
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const SAFE_LINK = /^https:\/\/[^\s"'<>`\\]+$/;
 /** The languages other than English in which the service greets its visitors. */
-const TVR_LANGS = ['ko', 'ja', 'de', 'es', 'fr', 'hi', 'id', 'it', 'pt-br', 'ru', 'th', 'tr', 'vi', 'zh-tw'];
+const TVR_LANGS = Object.keys(LANGUAGES).filter((code) => code !== 'en');
 
 /** What the page shows of the site's database. */
 export interface PageCatalog {
@@ -51,7 +60,7 @@ export interface CatalogSite extends Omit<PageSite, 'likes'> {
   promo_note?: boolean;
 }
 
-type CatalogTrack = Omit<PageTrack, 'add' | 'po' | 'pl' | 'lk'> & { tvr?: 1 };
+type CatalogTrack = Omit<PageTrack, 'add' | 'po' | 'pl' | 'lk'>;
 type CatalogAlbum = Pick<PageAlbum, 'id' | 'title' | 'artist' | 'track_ids' | 'published_at' | 'desc'> & {
   cover_url: string | null;
 };
@@ -75,15 +84,13 @@ export async function buildPageData(
   env: Env,
   request: Request,
   ui: Pick<Ui, 'menus'>,
+  reads = tolerantReads(),
 ): Promise<{ data: PageData; cs: CatalogSite; seo: SeoContext }> {
   const [ext, { db }, link, countsOn] = await Promise.all([
-    parts.pageExt(env),
+    loadFields(env, true).then(pageExt),
     loadDb(env),
-    loadTvr(env, true).then(
-      ({ data }) => data,
-      () => null,
-    ),
-    parts.countsOn(env).catch(() => false),
+    reads.or(loadTvr(env, true), null).then((memo) => memo?.data ?? null),
+    reads.or(parts.countsOn(env), false),
   ]);
   const service = imageOrigin(env);
   const { site: cs, tracks, albums } = normalizeCatalog(pageSource(db, `${service}/img/default/`, ext));
@@ -92,13 +99,13 @@ export async function buildPageData(
   const siteId = effective(env, link).site_id;
   const likes = !db.site.likes_off && (countsOn || siteId !== null);
   const tools = [...new Set(tracks.flatMap(({ at }) => at ?? []))];
+  const keys = usedGenreKeys(tracks, ui.menus);
   const [popular, genres, aitools, games] = await Promise.all([
     parts.popularity(env, db),
-    loadGenreNames(env, request, usedGenreKeys(tracks, ui.menus)),
-    tools.length > 0 ? parts.aiToolNames(env, tools) : undefined,
-    db.site.games_off ? '' : parts.gamesUrl(env).catch(() => ''),
+    reads.or(loadGenreNames(env, request, keys), pickGenreNames(undefined, keys)),
+    tools.length > 0 ? loadAiTools(env).then((index) => pickAiToolNames(index, tools)) : undefined,
+    db.site.games_off ? undefined : reads.or(loadGames(env), undefined),
   ]);
-  const ranking = games ? await parts.gamesRank(env).catch(() => undefined) : undefined;
 
   cs.powered = poweredUrl(service, cs.default_lang);
   cs.promo_note = !db.site.promo_note_off;
@@ -107,8 +114,8 @@ export async function buildPageData(
   const data: PageData = {
     v: RENDER_VERSION,
     site: { name, artist_name, description, default_lang, guestbook, gb_mode, likes, profile_v },
-    games,
-    gr: ranking?.r ? { r: ranking.r, rt: ranking.rt, w: service } : null,
+    games: games?.url ?? '',
+    gr: games?.url && games.r ? { r: games.r, rt: games.rt, w: service } : null,
     add: addOn ? `${service}/add?site=${encodeURIComponent(siteId)}` : '',
     lka: likes && siteId ? { u: `${service}/api/v1/likes`, s: siteId } : null,
     lkl: likes && countsOn,
@@ -127,13 +134,13 @@ export async function buildPageData(
       published_at: album.published_at,
       ...(desc && { desc }),
     })),
-    tracks: tracks.map(({ tvr, il, ...track }) => ({
+    tracks: tracks.map(({ il, ...track }) => ({
       ...track,
       ...(il && VERSION.test(il) && { il }),
       ...(popular.places[track.id] && { po: popular.places[track.id] }),
       ...(popular.plays[track.id] && { pl: popular.plays[track.id] }),
       ...(likes && popular.likes[track.id] && { lk: popular.likes[track.id] }),
-      ...(tvr && siteId && { add: 1 as const }),
+      ...(siteId && { add: 1 as const }),
     })),
     genres,
     fields: ext.labels(),
@@ -145,17 +152,17 @@ export async function buildPageData(
     gsv: db.site.gsv ?? '',
     off: db.site.search_off === true,
     img: profile_v ? `/p?v=${profile_v}` : '',
-    gm: originOf(games),
-    gro: originOf(ranking?.r ?? ''),
+    gm: originOf(data.games),
+    gro: originOf(data.gr?.r ?? ''),
   };
   return { data, cs, seo };
 }
 
-/** The songs and albums that visitors see now. `pictures` is where the service keeps its default pictures. */
+/** The songs and albums that visitors see now, which are those of the public catalog. `pictures` is where the service keeps its default pictures. */
 export function pageSource(db: Database, pictures = '', ext?: PageExt): PageCatalog {
   const now = nowIso();
-  const shown = Object.values(db.tracks).filter((track) => track.has_audio && !track.hide && !trackHeld(track, now));
-  const ids = new Set(shown.map(({ id }) => id));
+  const ids = liveTrackIds(db, now);
+  const shown = Object.values(db.tracks).filter(({ id }) => ids.has(id));
   const tracks = shown.map((track): CatalogTrack => {
     const values = ext?.valuesOf(track.ext);
     const img = pictureOf(track, pictures);
@@ -170,12 +177,11 @@ export function pageSource(db: Database, pictures = '', ext?: PageExt): PageCata
       ...(track.img_v && VERSION.test(track.img_lg_v ?? '') && { il: track.img_lg_v }),
       ...(track.lyrics_v && { ly: track.lyrics_v }),
       ...(AI_TOOL.test(track.ai_tool ?? '') && { at: track.ai_tool }),
-      ...(track.tvr && { tvr: 1 }),
       ...(values && { ext: values }),
     };
   });
   const albums = Object.values(db.albums)
-    .filter((album) => !album.hide && !albumPending(album, now))
+    .filter((album) => albumLive(album, now))
     .map((album) => ({
       id: album.id,
       title: album.title,

@@ -1,31 +1,19 @@
 // What the visitor page takes from subjects of the site that are not in place yet, with what a site without them shows.
 // Each entry goes when its module exists and the page imports it.
 import type { Markup } from '../../../common/html.ts';
-import type { Env } from '../common.ts';
+import type { Env } from '../common/env.ts';
 import type { Database } from '../store/db.ts';
-import type { ExtValues, PageField } from './pagedata-types.ts';
 
 /** Numbers by song. */
 export type Counts = Record<string, number>;
 
-/** How the extra fields show in the rows of songs. */
-export interface PageExt {
-  valuesOf(ext: unknown): ExtValues | undefined;
-  /** Labels of all fields and options that `valuesOf` gave out. */
-  labels(): Record<string, PageField>;
-}
-
 interface PageParts {
   /** Whether there is a guestbook to lead to. */
   hasGuestbook: boolean;
-  pageExt(env: Env): Promise<PageExt>;
   /** Places by popularity, public numbers of plays and of likes, and the day that the likes reach to. */
   popularity(env: Env, db: Database): Promise<{ places: Counts; plays: Counts; likes: Counts; likesDay: string }>;
   /** Whether the site's own counts can be read back. */
   countsOn(env: Env): Promise<boolean>;
-  aiToolNames(env: Env, ids: string[]): Promise<Record<string, string>>;
-  gamesUrl(env: Env): Promise<string>;
-  gamesRank(env: Env): Promise<{ r: string; rt: string }>;
   /** The artist's own ads of one place, with the note that it is free where `note` is set. */
   promoSlot(promos: unknown[], slot: 'top' | 'left' | 'bottom', note?: boolean): Markup | undefined;
   /** The attribute that limits an ad to countries. */
@@ -35,12 +23,8 @@ interface PageParts {
 
 export const parts: PageParts = {
   hasGuestbook: false,
-  pageExt: async () => ({ valuesOf: () => undefined, labels: () => ({}) }),
   popularity: async () => ({ places: {}, plays: {}, likes: {}, likesDay: '' }),
   countsOn: async () => false,
-  aiToolNames: async (_env, ids) => Object.fromEntries(ids.map((id) => [id, id])),
-  gamesUrl: async () => '',
-  gamesRank: async () => ({ r: '', rt: '' }),
   promoSlot: () => undefined,
   geoAttr: () => undefined,
   skinIndexUrl: () => '',

@@ -1,14 +1,20 @@
 // What search engines get: the views drawn into every page, the two files that they ask for first, and the stored
 // sitemap, which is written only when it says something new.
 import { esc, html, type Markup, trusted } from '../../../common/html.ts';
-import { apiBase, type Env, isObject, parseJson, sha256Hex, siteBox } from '../common.ts';
-import { loadTvr, publicOrigin, refreshSub, subStale } from '../service/tvr.ts';
+import { sha256Hex } from '../common/crypto.ts';
+import { apiBase, type Env } from '../common/env.ts';
+import { isObject, parseJson } from '../common/json.ts';
+import { siteBox } from '../common/memory.ts';
+import { publicOrigin } from '../service/addresses.ts';
+import { loadTvr } from '../service/link.ts';
+import { refreshSub, subStale } from '../service/subdomain.ts';
 import { type Database, loadDb } from '../store/db.ts';
 import { assetText } from './assets.ts';
 import { lyricLines } from './lyidx.ts';
 import { normalizeCatalog, pageSource, type SeoContext } from './pagedata.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from './pagedata-types.ts';
 import { parts } from './pageparts.ts';
+import { tolerantReads } from './reads.ts';
 import { scriptJson } from './scriptjson.ts';
 import {
   absolute,
@@ -55,6 +61,9 @@ const REPLACED_META = /^(description|robots|googlebot|google-site-verification|o
 const CONTENT = '<main id="tvr-content" class="tvr-content">';
 const MENU = '<nav id="tvr-menu" class="tvr-menu">';
 
+/** The addresses of all pages. */
+export const PAGE_PATHS = ['/', '/songs', '/albums', '/song/{id}', '/album/{id}', '/m/{id}'];
+
 /** The page that an address stands for, or nothing. */
 export function seoRoute(path: string): Route | undefined {
   if (path === '/') return { k: 'home', id: '' };
@@ -63,21 +72,22 @@ export function seoRoute(path: string): Route | undefined {
   return k && id ? { k: k as 'song' | 'album' | 'm', id } : undefined;
 }
 
-const texts = new Map<string, Promise<Texts>>();
+const texts = new Map<string, Texts>();
 
-/** The texts of a language, completed from English. */
-export async function seoStringsFor(env: Env, request: Request, lang: string): Promise<Texts> {
+/** The texts of a language, completed from English. Those that could not be read are tried again by the next request. */
+export async function seoStringsFor(env: Env, request: Request, lang: string, reads = tolerantReads()): Promise<Texts> {
   const code = /^[a-z]{2}(-[a-z]{2,4})?$/i.test(lang) ? lang.toLowerCase() : 'en';
   const known = texts.get(code);
   if (known) return known;
   const files = code === 'en' ? ['en'] : ['en', code];
-  const read = Promise.all(files.map((name) => readTexts(env, request, name))).then((all) => Object.assign({}, ...all));
-  texts.set(code, read);
+  const all = await Promise.all(files.map((name) => reads.or(readTexts(env, request, name), {})));
+  const read: Texts = Object.assign({}, ...all);
+  if (!reads.failed) texts.set(code, read);
   return read;
 }
 
 async function readTexts(env: Env, request: Request, lang: string): Promise<Texts> {
-  const file = parseJson((await assetText(env, request, `/_app/lang-seo/${lang}.json`).catch(() => '')) ?? '');
+  const file = parseJson((await assetText(env, request, `/_app/lang-seo/${lang}.json`)) ?? '');
   const entries = Object.entries(isObject(file) ? file : {});
   return Object.fromEntries(
     entries.filter(
@@ -285,6 +295,11 @@ export async function writeSitemap(
   if (ctx) ctx.waitUntil(stored.catch((error) => console.error('The sitemap was not stored', error)));
   else await stored;
   return xml;
+}
+
+/** The songs are others: whoever asks next for the sitemap gets a new one. */
+export async function forgetSitemap(env: Env): Promise<void> {
+  await env.BUCKET.delete(SITEMAP);
 }
 
 async function storeSitemap(env: Env, xml: string): Promise<void> {

@@ -1,6 +1,8 @@
 // The readable view that the server draws into every page address, for visitors before (or without) the page's script
 // and for search engines, and what the page's head says about it.
+
 import { esc, html, type Markup, trusted } from '../../../common/html.ts';
+import { findText } from '../../../common/texts.ts';
 import type { SeoContext } from './pagedata.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from './pagedata-types.ts';
 import { albumOfSong, moreSongs, newestFirst } from './songorder.ts';
@@ -325,8 +327,7 @@ function breadcrumbs({ d, c, home }: Scene, ...steps: [name: string, path: strin
 
 /** A missing text shows its key, and a place without a value stays as it is written. */
 export function tx(S: Texts, key: string, vars: Record<string, string> = {}): string {
-  const text = Object.hasOwn(S, key) ? S[key]! : key;
-  return text.replace(/\{([a-z_]+)\}/g, (whole, name) => (Object.hasOwn(vars, name) ? vars[name]! : whole));
+  return findText([S], key, vars);
 }
 
 function tn(S: Texts, key: string, n: number): string {

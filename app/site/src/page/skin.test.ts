@@ -48,6 +48,8 @@ test.each<[part: string, what: string | undefined]>([
   ['<img src = https://x.test/a.png>', 'external src'],
   ['<img src="/b">', undefined],
   ['<style>p { width: expression (1) }</style>', 'expression('],
+  ['<scr{{x}}ipt nonce="__TVR_{{x}}NONCE__">', 'script'],
+  ['<img src="a.webp" on{{ banner }}error=x()>', 'on*='],
 ])('%s is refused for %s', (part, what) => {
   expect(refusal(NEEDED + part)).toBe(what);
 });
@@ -151,10 +153,12 @@ test.each<[name: string, skin: string, order: string[]]>([
 });
 
 test('unknown placeholders vanish, and only the renderer says which scripts may run', () => {
-  const skin = '<body>[{{constructor}}{{nothing}}]__TVR_NONCE__ __TVR___TVR_NONCE__NONCE__{{year}}';
+  const skin =
+    '<body>[{{constructor}}{{nothing}}]__TVR_NONCE__ __TVR___TVR_NONCE__NONCE__ __TVR_{{x}}NONCE__ <scr__TVR_NONCE__ipt>{{year}}';
   const page = renderSkin(skin, data, site);
   expect(page).toContain('[]');
   expect(page).not.toContain('__TVR_NONCE__');
+  expect(page).not.toContain('<script>');
   expect(page).toContain(`© ${new Date().getUTCFullYear()} Tide`);
 });
 

@@ -2,11 +2,16 @@
 // that leaves a part out still gets what every page must show, at the place where it does the least harm.
 import { html, type Insertable, type Markup, trusted } from '../../../common/html.ts';
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
-import { ADSENSE_CLIENT, ADSENSE_SLOT, type Env, isObject, type JsonObject, KEY } from '../common.ts';
+import { fieldsStamp } from '../admin/fieldsrefresh.ts';
+import type { Env } from '../common/env.ts';
+import { isObject, type JsonObject } from '../common/json.ts';
+import { ADSENSE_CLIENT, ADSENSE_SLOT } from '../common/limits.ts';
+import { KEY } from '../store/objects.ts';
 import { assetText } from './assets.ts';
 import { buildPageData, type CatalogSite, DATA_TAG, RENDER_VERSION, type SeoContext, VERSION } from './pagedata.ts';
 import type { PageData, PageSocial } from './pagedata-types.ts';
 import { parts } from './pageparts.ts';
+import { tolerantReads } from './reads.ts';
 import { scriptJson } from './scriptjson.ts';
 import { PLACEHOLDER, POWERED_BY, placeholdersOf } from './skincheck.ts';
 import { firstTag, insert, type Piece, pieces } from './tags.ts';
@@ -15,6 +20,8 @@ import { BUILTIN_SKINS, readUi, skinKey } from './ui.ts';
 /** Stands where every answer puts a number of its own, which lets the page's scripts run beside ads. */
 export const NONCE = '__TVR_NONCE__';
 export const NONCE_ATTRIBUTE = ` nonce="${NONCE}"`;
+/** The build of this program. Another one may draw the same site otherwise. */
+const BUILD = '__TVR_BUILD__';
 const ADSENSE = 'https://pagead2.googlesyndication.com/pagead/js/adsbygoogle.js';
 const MINIMAL_SKIN = '<!doctype html><html lang="{{lang}}"><body>{{menu}}{{content}}{{player}}</body></html>';
 const NOTE_SIGN = '\u266a';
@@ -34,27 +41,31 @@ export interface BuiltPage {
   /** Tells what it was made from. */
   stamp: string;
   seo: SeoContext;
+  /** Nothing of it is missing because a read failed. */
+  isWhole: boolean;
 }
 
 export async function buildPage(env: Env, request: Request): Promise<BuiltPage> {
-  const [db, { ui, etag }] = await Promise.all([env.BUCKET.head(KEY.db), readUi(env)]);
+  const [db, { ui, etag }, fields] = await Promise.all([env.BUCKET.head(KEY.db), readUi(env), fieldsStamp(env)]);
+  const reads = tolerantReads();
   const [skin, { data, cs, seo }] = await Promise.all([
-    loadSkin(env, request, ui.skin),
-    buildPageData(env, request, ui),
+    loadSkin(env, request, ui.skin, reads),
+    buildPageData(env, request, ui, reads),
   ]);
-  return { frame: renderFrame(skin, data, cs), data, stamp: makeStamp(db?.etag, etag), seo };
+  const stamp = makeStamp(db?.etag, etag, fields);
+  return { frame: renderFrame(skin, data, cs), data, stamp, seo, isWhole: !reads.failed };
 }
 
 /** Another stamp means that a page is out of date. The footer names the year. */
-export function makeStamp(db: string | undefined, ui: string | undefined): string {
-  return `${db || '-'}|${ui || '-'}|v${RENDER_VERSION}|y${new Date().getUTCFullYear()}`;
+export function makeStamp(db: string | undefined, ui: string | undefined, fields: string | undefined): string {
+  return `${db || '-'}|${ui || '-'}|${fields || '-'}|v${RENDER_VERSION}|y${new Date().getUTCFullYear()}|${BUILD}`;
 }
 
-export async function loadSkin(env: Env, request: Request, name: string): Promise<string> {
+export async function loadSkin(env: Env, request: Request, name: string, reads = tolerantReads()): Promise<string> {
   const stored = BUILTIN_SKINS.includes(name) ? null : await env.BUCKET.get(skinKey(name));
   if (stored) return stored.text();
   const builtin = BUILTIN_SKINS.includes(name) ? name : 'light';
-  return (await assetText(env, request, `/_skins/${builtin}`)) ?? MINIMAL_SKIN;
+  return (await reads.or(assetText(env, request, `/_skins/${builtin}`), undefined)) ?? MINIMAL_SKIN;
 }
 
 /** The whole page in one text. */
@@ -63,8 +74,7 @@ export function renderSkin(skin: string, data: PageData, site: CatalogSite): str
   return insert(frame, [[frame.indexOf(DATA_TAG) + DATA_TAG.length, scriptJson(data)]]);
 }
 
-function renderFrame(given: string, data: PageData, site: CatalogSite): string {
-  const skin = withoutNonce(given);
+function renderFrame(skin: string, data: PageData, site: CatalogSite): string {
   const names = placeholdersOf(skin);
   const ads = adsConfig(site.ads);
   const footer = footerHtml(site);
@@ -92,7 +102,7 @@ function renderFrame(given: string, data: PageData, site: CatalogSite): string {
   // A banner or an ad that the skin has no place for follows what is there, or opens the page.
   const unplaced = html`${!names.has('banner') && blocks['banner']}${!names.has('ad_top') && spots.top}`.text;
   let behindBanner = names.has('banner') ? unplaced : '';
-  const page = skin.replace(PLACEHOLDER, (_, name: string) => {
+  const filled = skin.replace(PLACEHOLDER, (_, name: string) => {
     const block = Object.hasOwn(blocks, name) ? html`${blocks[name]}`.text : '';
     if (name !== 'banner') return block;
     const all = block + behindBanner;
@@ -100,6 +110,7 @@ function renderFrame(given: string, data: PageData, site: CatalogSite): string {
     return all;
   });
 
+  const page = withoutNonce(filled);
   const tags = [...pieces(page)];
   const body = firstTag(tags, 'open', 'body');
   const bodyEnd = tags.findLast(({ kind, name }) => kind === 'close' && name === 'body');
@@ -226,9 +237,12 @@ function loader({ client }: AdsConfig): string {
   return `<script async src="${ADSENSE}?client=${client}" crossorigin="anonymous"${NONCE_ATTRIBUTE}></script>`;
 }
 
-/** Only this program says which scripts may run. Taking the sign out may join two halves of another one. */
-function withoutNonce(skin: string): string {
-  return skin.replaceAll(NONCE, '').replaceAll(NONCE, ' ');
+/**
+ * Only this program says which scripts may run, so what a skin brought is gone before the scripts are put in. A letter
+ * takes the sign's place: without one its two sides would become one word that nobody has checked.
+ */
+function withoutNonce(page: string): string {
+  return page.replaceAll(NONCE, 'x');
 }
 
 function classesOf(tag: Piece | undefined): string[] {

@@ -63,8 +63,15 @@ export function checkSkin(skin: unknown): SkinError | undefined {
   return what === undefined ? undefined : { code: 'err.skin.forbidden', params: { what } };
 }
 
-/** What a skin of any length holds that none may hold. */
+/**
+ * What a skin of any length holds that none may hold, as it is written or as it is drawn: there a placeholder may leave
+ * nothing behind, and what stood on its two sides becomes one word.
+ */
 export function forbiddenIn(skin: string): string | undefined {
+  return forbiddenAsWritten(skin) ?? forbiddenAsWritten(skin.replace(PLACEHOLDER, ''));
+}
+
+function forbiddenAsWritten(skin: string): string | undefined {
   const parts = [...pieces(skin)];
   const found = SKIN_FORBIDDEN.find(([, isIn]) => isIn(skin, parts));
   if (found) return found[0];

@@ -1,10 +1,10 @@
 // The artist's routes of the site's look, over HTTP.
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
-import { addSong, artistOf, expectOk } from '../../../../local/site/seed.ts';
+import type { Client, Site } from '../../../../local/site/index.ts';
+import { loneSite } from '../../../../local/site/ready.ts';
+import { addSong, expectOk } from '../../../../local/site/seed.ts';
 import { normalizeUi } from './ui.ts';
 
-const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const SKIN = '<!doctype html><body>{{menu}}{{content}}{{player}}';
 const MAX = 100 * 1024;
 const HIDING = 'hiding "Powered by tavrin.com"';
@@ -16,8 +16,7 @@ const put = (path: string, body: object | string, headers = {}) =>
 const error = ({ status, json }: Awaited<ReturnType<Client['ask']>>) => [status, json.error.code, json.error.params];
 
 beforeAll(async () => {
-  site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN, TVR_API_BASE: 'https://tavrin.test/api/v1/' } });
-  artist = artistOf(site, TOKEN);
+  ({ site, artist } = await loneSite({ env: { TVR_API_BASE: 'https://tavrin.test/api/v1/' } }));
 });
 afterAll(() => site?.stop());
 

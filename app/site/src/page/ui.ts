@@ -1,9 +1,16 @@
 // The site's look: its skin, the skins that the artist stored and the menus, all in one document. Every write counts
 // only if nobody else wrote in between.
-import { bumpPageGen, type Env, fail, isObject, type JsonObject, json, KEY, parseJson, RECORD_KEY } from '../common.ts';
+
+import { fail, json } from '../common/answers.ts';
+import type { Env } from '../common/env.ts';
+import { isObject, type JsonObject, parseJson } from '../common/json.ts';
+import { RECORD_KEY } from '../common/limits.ts';
+import { bumpPageGen } from '../common/memory.ts';
+import { KEY } from '../store/objects.ts';
 import type { PageMenu } from './pagedata-types.ts';
 import { parts } from './pageparts.ts';
 import { SKIN_MAX_KB } from './skincheck.ts';
+import { dropPage } from './stored.ts';
 
 export const BUILTIN_SKINS: readonly string[] = ['light', 'dark'];
 /** The newest form of skins that this site can draw. */
@@ -90,12 +97,6 @@ export async function updateUi(
   if (!stored) fail(409, 'err.conflict');
   bumpPageGen();
   return { ui: next, etag: stored.etag };
-}
-
-/** The stored page is out of date though neither the database nor the look document changed. */
-export async function dropPage(env: Env): Promise<void> {
-  bumpPageGen();
-  await env.BUCKET.delete(KEY.page);
 }
 
 /** What every route of the look answers; `more` holds what a single one adds. */

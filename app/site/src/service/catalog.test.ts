@@ -1,31 +1,28 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { launchBrowser } from '../../../../local/browser.ts';
-import { type Cloudflare, startCloudflare } from '../../../../local/cloudflare/index.ts';
 import { tone } from '../../../../local/mp3.ts';
-import { type Service, startService } from '../../../../local/service/index.ts';
-import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
+import type { Service } from '../../../../local/service/index.ts';
+import type { Client, Site } from '../../../../local/site/index.ts';
+import { readySite } from '../../../../local/site/ready.ts';
 import { addAlbum, addSong, expectOk } from '../../../../local/site/seed.ts';
-import type { Env } from '../common.ts';
+import type { Env } from '../common/env.ts';
 import { type Album, type Database, loadDb, releaseTracks, type Track } from '../store/db.ts';
-import { defaultImageCount, finish } from './catalog.ts';
+import { workContext } from '../testing/context.ts';
+import { finish } from './commit.ts';
+import { defaultImageCount } from './images.ts';
 
 const SECONDS = 40;
 
 let service: Service;
-let cloudflare: Cloudflare;
 let site: Site;
 let artist: Client;
 
+let close: () => Promise<unknown>;
+
 beforeAll(async () => {
-  [service, cloudflare] = await Promise.all([startService(), startCloudflare()]);
-  site = await startSite({ env: { TVR_API_BASE: service.api, TVR_CF_API_BASE: cloudflare.api } });
-  artist = site.client();
-  const account = { email: 'mia@example.com', password: 'abc123', cf_token: 'cf_token_of_mia_0123456789' };
-  expectOk(await artist.ask('POST', '/api/setup', account));
-  await service.until('POST /api/v1/ping');
-  await service.gathered();
+  ({ service, site, artist, close } = await readySite());
 });
-afterAll(() => Promise.all([site?.stop(), service?.close(), cloudflare?.close()]));
+afterAll(() => close?.());
 
 const catalog = async () => (await site.client().get('/.well-known/tavrin/catalog.json')).json;
 
@@ -163,26 +160,51 @@ describe('the catalog', () => {
     expect(shown.json).toMatchObject({ changed: true, ping: 'sending' });
   });
 
-  test('of a slow commit never replaces that of a later one', async () => {
-    await store([song('t_1')]);
+  test.each<[what: string, before: Partial<Track>, slow: Partial<Track>, later: object, left: string[]]>([
+    ['that says something else', {}, {}, { title: 'Later' }, ['Later']],
+    ['that takes it back', { tvr: false, hide: true }, { tvr: true, hide: undefined }, { vis: 'private' }, []],
+  ])('of a slow commit never replaces that of a later one %s', async (_what, before, slow, later, left) => {
+    await store([song('t_1', before)]);
+    expectOk(await commit());
     let overtaken = false;
     const put = async (...args: Parameters<Site['bucket']['put']>) => {
       const done = await site.bucket.put(...args);
       if (args[0] === 'meta/db.json' && !overtaken) {
         overtaken = true;
-        expectOk(await artist.ask('PATCH', '/api/admin/tracks/t_1', { title: 'The later title' }));
+        expectOk(await artist.ask('PATCH', '/api/admin/tracks/t_1', later));
       }
       return done;
     };
     const bucket = new Proxy(site.bucket, { get: (all, name) => (name === 'put' ? put : Reflect.get(all, name)) });
     const env = { BUCKET: bucket, TVR_API_BASE: service.api } as unknown as Env;
     const { db, etag } = await loadDb(env);
-    const work: Promise<unknown>[] = [];
-    const ctx = { waitUntil: (promise: Promise<unknown>) => work.push(promise) } as unknown as ExecutionContext;
+    Object.assign(db.tracks['t_1']!, slow);
+    const { ctx, done } = workContext();
     await finish(env, ctx, db, etag, site.url);
-    await Promise.all(work);
+    await done();
     expect(overtaken).toBe(true);
-    expect((await catalog()).tracks[0].title).toBe('The later title');
+    expect((await catalog()).tracks.map(({ title }: Track) => title)).toEqual(left);
+  });
+
+  test('that could not be stored is owed, and the change stands', async () => {
+    await store([song('t_1')]);
+    expectOk(await commit());
+    await site.refuseWrites(1, 1);
+    const answer = await artist.ask('PATCH', '/api/admin/tracks/t_1', { title: 'New' });
+    await site.refuseWrites();
+    expect([answer.status, answer.json.deferred, answer.json.track.title]).toEqual([200, true, 'New']);
+    expect(await site.bucket.head('meta/todo_commit')).not.toBeNull();
+    expect((await commit()).json.changed).toBe(true);
+    expect((await catalog()).tracks[0].title).toBe('New');
+    expect(await site.bucket.head('meta/todo_commit')).toBeNull();
+  });
+
+  test('a deletion that was cut off is finished by the next one', async () => {
+    await store([]);
+    await site.bucket.put('audio/t_cut', 'left behind');
+    expect(expectOk(await artist.ask('DELETE', '/api/admin/tracks/t_cut')).json).toMatchObject({ deleted: 't_cut' });
+    expect(await site.bucket.head('audio/t_cut')).toBeNull();
+    expect((await artist.ask('DELETE', '/api/admin/tracks/t_cut')).json.error.code).toBe('err.not_found');
   });
 
   test('is made for the answer while none is stored', async () => {

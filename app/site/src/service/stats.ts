@@ -1,9 +1,14 @@
 // What the site counts: plays, visits, guestbook posts and likes, one data point each. A point holds coarse classes
 // only, never an address or the name of a browser, and nothing here can delay or fail an answer.
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
-import { cookieOf } from '../admin/auth.ts';
-import { type Env, fail, RECORD_KEY, readJson, sha256Hex } from '../common.ts';
+import { cookieOf } from '../admin/session.ts';
+import { fail } from '../common/answers.ts';
+import { sha256Hex } from '../common/crypto.ts';
+import type { Env } from '../common/env.ts';
+import { readJson } from '../common/json.ts';
+import { RECORD_KEY } from '../common/limits.ts';
 import { serviceOrigins } from '../files/cors.ts';
+import type { Call, Route } from '../routes.ts';
 
 const LIKE_BODY_MAX = 512;
 const HOST_MAX = 64;
@@ -69,11 +74,9 @@ function count(
   }
 }
 
-/** `/api/like`, every method. */
-export async function likePost(request: Request, env: Env, ctx: ExecutionContext, url: URL): Promise<Response> {
-  if (request.method !== 'POST') fail(405, 'err.method_not_allowed');
-  const from = request.headers.get('origin');
-  if (from !== null && from !== url.origin) fail(403, 'err.auth.origin');
+export const likeRoutes: Route[] = [['POST', '/api/like', likePost]];
+
+export async function likePost({ request, env, ctx, url }: Call): Promise<Response> {
   const { id, on } = await readJson(request, LIKE_BODY_MAX);
   if (typeof id !== 'string' || !RECORD_KEY.test(id) || typeof on !== 'boolean') fail(400, 'err.request.invalid');
   try {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Bucket } from '../common.ts';
+import type { Bucket } from '../common/env.ts';
 import { patient } from './bucket.ts';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,12 +1,11 @@
 // The platform's storage refuses more than about one write a second to the same key, and the site's database is one
 // object. A write that was refused for this alone is repeated after a pause, so that quick changes only take longer.
-import { type Bucket, sleep } from '../common.ts';
+import type { Bucket } from '../common/env.ts';
+import { sleep } from '../common/time.ts';
 
 const TOO_MANY_WRITES = '(10058)';
 const TRIES = 6;
 const PAUSE_MS = 500;
-
-type Put = (...given: Parameters<Bucket['put']>) => Promise<R2Object | null>;
 
 const patientOnes = new WeakMap<Bucket, Bucket>();
 
@@ -17,7 +16,7 @@ export function patient(bucket: Bucket): Bucket {
       get(target, name) {
         const value = Reflect.get(target, name);
         if (typeof value !== 'function') return value;
-        return name === 'put' ? patientPut(value.bind(target)) : value.bind(target);
+        return name === 'put' || name === 'delete' ? repeated(value.bind(target)) : value.bind(target);
       },
     });
     patientOnes.set(bucket, made);
@@ -25,15 +24,15 @@ export function patient(bucket: Bucket): Bucket {
   return made;
 }
 
-function patientPut(put: Put): Put {
-  return async (key, value, options) => {
+function repeated<Given extends unknown[], T>(write: (...given: Given) => Promise<T>): (...given: Given) => Promise<T> {
+  return async (...given) => {
     for (let left = TRIES - 1; ; left--) {
       try {
-        return await put(key, value, options);
+        return await write(...given);
       } catch (error) {
         // A stream is used up after the first try.
-        const worthIt = left > 0 && !(value instanceof ReadableStream) && String(error).includes(TOO_MANY_WRITES);
-        if (!worthIt) throw error;
+        const isWhole = !given.some((value) => value instanceof ReadableStream);
+        if (left === 0 || !isWhole || !String(error).includes(TOO_MANY_WRITES)) throw error;
         await sleep(PAUSE_MS);
       }
     }

@@ -1,10 +1,10 @@
 // The database under many writers, in its older forms, and with albums that are still to come out.
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
-import { addAlbum, addSong, artistOf, expectOk } from '../../../../local/site/seed.ts';
+import type { Client, Site } from '../../../../local/site/index.ts';
+import { loneSite } from '../../../../local/site/ready.ts';
+import { addAlbum, addSong, expectOk } from '../../../../local/site/seed.ts';
 import type { Album, Database, Track } from './db.ts';
 
-const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const DB = 'meta/db.json';
 const HOUR = 3_600_000;
 const WRITERS = 20;
@@ -13,8 +13,7 @@ let site: Site;
 let artist: Client;
 
 beforeAll(async () => {
-  site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN } });
-  artist = artistOf(site, TOKEN);
+  ({ site, artist } = await loneSite());
 });
 afterAll(() => site?.stop());
 

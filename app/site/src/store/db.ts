@@ -1,18 +1,13 @@
 // The site's database: all songs, albums and settings in one object of the bucket. Every change loads it, changes it in
 // memory and writes it back only if nobody wrote in between. Here are also the rules of who sees what and from when:
 // an album with a release time holds its songs back until then.
-import {
-  ApiError,
-  bumpPageGen,
-  type Env,
-  fail,
-  isObject,
-  type JsonObject,
-  KEY,
-  LIMITS,
-  nowIso,
-  parseJson,
-} from '../common.ts';
+import { ApiError, fail } from '../common/answers.ts';
+import type { Env } from '../common/env.ts';
+import { isObject, type JsonObject, parseJson } from '../common/json.ts';
+import { LIMITS } from '../common/limits.ts';
+import { bumpPageGen } from '../common/memory.ts';
+import { nowIso } from '../common/time.ts';
+import { KEY } from './objects.ts';
 
 export interface Database {
   v: 2;
@@ -128,8 +123,8 @@ export async function loadDb(env: Env): Promise<{ db: Database; etag: string | n
   return { db, etag: object.etag };
 }
 
-/** Stores the database if it is still the one that was loaded; the loser of a race gets a conflict. */
-export async function saveDb(env: Env, db: Database, etag: string | null): Promise<void> {
+/** Stores the database if it is still the one that was loaded, and gives its etag. The loser of a race gets a conflict. */
+export async function saveDb(env: Env, db: Database, etag: string | null): Promise<string> {
   if (unreadable.has(db)) {
     console.error(`${KEY.db} can't be read, so this change was not saved over it.`);
     fail(500, 'err.server');
@@ -143,6 +138,15 @@ export async function saveDb(env: Env, db: Database, etag: string | null): Promi
   });
   if (!stored) fail(409, 'err.conflict');
   bumpPageGen();
+  return stored.etag;
+}
+
+/** Changes the stored database and publishes nothing. When another writer was faster the caller gets a conflict. */
+export async function changeOnce<T>(env: Env, change: (db: Database) => T | Promise<T>): Promise<T> {
+  const { db, etag } = await loadDb(env);
+  const value = await change(db);
+  await saveDb(env, db, etag);
+  return value;
 }
 
 export function emptyDb(): Database {

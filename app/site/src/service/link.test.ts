@@ -3,20 +3,13 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { type Answer, type Service, startService } from '../../../../local/service/index.ts';
 import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
 import { artistOf } from '../../../../local/site/seed.ts';
-import type { Env } from '../common.ts';
-import {
-  ensureTvr,
-  register as joinService,
-  loadTvr,
-  needsRegister,
-  publicOrigin,
-  refreshSub,
-  retryPendingPing,
-  schedulePing,
-  type TvrRecord,
-  updateTvr,
-  workerName,
-} from './tvr.ts';
+import type { Env } from '../common/env.ts';
+import { workContext } from '../testing/context.ts';
+import { publicOrigin, workerName } from './addresses.ts';
+import { ensureTvr, loadTvr, type TvrRecord, updateTvr } from './link.ts';
+import { retryPendingPing, schedulePing } from './ping.ts';
+import { register as joinService, needsRegister } from './register.ts';
+import { refreshSub } from './subdomain.ts';
 
 const ADMIN_TOKEN = 'i'.repeat(32);
 const SECRET = '0123456789abcdef'.repeat(4);
@@ -83,14 +76,14 @@ describe('registration', () => {
     const release = service.answer(AUTO, { delay: 500 });
     const both = Promise.all([register(), register()]);
     await vi.waitFor(() => expect(service.calls(AUTO)).toHaveLength(calls + 1));
-    const closed = { at: '2026-01-01T00:00:00Z', mode: 'close' };
-    await setLink({ ...(await link()), closed });
+    const want_handle_err = { handle: 'mia', code: 'err.handle.taken', at: '2026-01-01T00:00:00Z' };
+    await setLink({ ...(await link()), want_handle_err });
     const answers = await both;
     release();
 
     expect(service.calls(AUTO)).toHaveLength(calls + 1);
     const record = (await link())!;
-    expect(record).toMatchObject({ closed, status: 'ok', site_id: service.sites.at(-1)!.id, tries: 1 });
+    expect(record).toMatchObject({ want_handle_err, status: 'ok', site_id: service.sites.at(-1)!.id, tries: 1 });
     for (const { status, json, text } of answers) {
       expect(status).toBe(200);
       expect(json.result).toEqual({ ok: true, site_id: record.site_id });
@@ -199,18 +192,27 @@ describe('the ping', () => {
     expect(needsRegister(env, record)).toBe(true);
   });
 
+  test('goes out once another instance has registered the site', async () => {
+    const now = (await link())!;
+    await setLink({ ...now, site_id: null });
+    await loadTvr(env, true);
+    await setLink(now);
+    const { ctx, done } = workContext();
+    expect(await schedulePing(env, ctx)).toBe('sending');
+    await done();
+  });
+
   test('that fails twice is sent once more by the scheduled work, but not at once', async () => {
     service.answer(PING, { status: 500, times: 2 });
     const before = service.calls(PING).length;
-    const work: Promise<unknown>[] = [];
-    const ctx = { waitUntil: (promise: Promise<unknown>) => work.push(promise) } as unknown as ExecutionContext;
+    const { ctx, done } = workContext();
     await loadTvr(env, true);
     // The pause between the two passes at once.
     const later = globalThis.setTimeout;
     const passing = (run: () => void, ms?: number) => later(run, ms === 10_000 ? 0 : ms);
     vi.spyOn(globalThis, 'setTimeout').mockImplementation(passing as typeof setTimeout);
     expect(await schedulePing(env, ctx)).toBe('sending');
-    await Promise.all(work);
+    await done();
     vi.restoreAllMocks();
     expect(service.calls(PING)).toHaveLength(before + 2);
     await retryPendingPing(env);
