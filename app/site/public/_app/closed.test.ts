@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTestSite, soon, type TestSite } from './visitor/testsite.ts';
+import { openTestSite, soon, type TestSite } from './testing/testsite.ts';
 
 const GERMAN = {
   'closed.title': 'Diese Website ist geschlossen',

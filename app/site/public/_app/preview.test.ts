@@ -1,6 +1,6 @@
 import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTestSite, soon, type TestSite } from './visitor/testsite.ts';
+import { openTestSite, soon, type TestSite } from './testing/testsite.ts';
 
 const SPRITE = '<svg hidden><symbol id="i-play"></symbol></svg>';
 

@@ -3,9 +3,10 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { en } from './strings/en.ts';
-import { openTestSite, soon, type TestSite } from './visitor/testsite.ts';
-import type { SiteError, TextParams } from './visitor/tvr.ts';
+import type { TextParams } from '../../../common/texts.ts';
+import en from './lang/en.json';
+import type { SiteError } from './shared/tvr.ts';
+import { openTestSite, soon, type TestSite } from './testing/testsite.ts';
 
 let site: TestSite;
 beforeAll(async () => {
@@ -30,8 +31,12 @@ async function openTexts(packs: Record<string, string | number> = {}): Promise<P
 const pack = (code: string, table: object) => `TVR.addLang('${code}', ${JSON.stringify(table)})`;
 
 test('every text that the visitor page asks for is there', () => {
-  const folder = fileURLToPath(new URL('visitor/', import.meta.url));
-  const sources = readdirSync(folder).filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'));
+  const folder = fileURLToPath(new URL('./', import.meta.url));
+  const sources = ['visitor', 'shared'].flatMap((name) =>
+    readdirSync(folder + name)
+      .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts'))
+      .map((file) => `${name}/${file}`),
+  );
   const used = sources.flatMap((name) => {
     const code = readFileSync(folder + name, 'utf8');
     const plain = [...code.matchAll(/\bt\('([\w.]+)'/g)].map(([, key]) => key!);
@@ -151,5 +156,14 @@ test('choosing a language', async () => {
   await soon(() => select.inputValue()).toBe('en');
   expect(await page.evaluate(() => localStorage.getItem('tvr_lang'))).toBe('ko');
   expect(await page.locator('body').textContent()).toContain('againagain');
+  await page.context().close();
+});
+
+test('a visitor from Korea reads Korean, after one request for texts', async () => {
+  site.line.asked.length = 0;
+  const page = await site.open('/', { locale: 'ko-KR' });
+  await soon(() => page.locator('#tvr-menu').textContent()).toContain('홈');
+  expect(await page.locator('html').getAttribute('lang')).toBe('ko');
+  expect(site.line.asked.filter((one) => one.includes('/lang'))).toEqual(['GET /_app/lang/ko.js?v=21']);
   await page.context().close();
 });

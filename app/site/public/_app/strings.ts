@@ -1,27 +1,16 @@
 // The texts of every page of the site. English is built in; any other language is one script that registers its table
 // here when it is asked for. This runs before the scripts of the page.
-import { en } from './strings/en.ts';
-import { store, stored } from './visitor/store.ts';
-import type { SiteError, TextParams, TextTable } from './visitor/tvr.ts';
+import { LANGUAGES, SITE_ORDER } from '../../../common/languages.ts';
+import { countForm, findText, type TextParams, type TextTable, textIn } from '../../../common/texts.ts';
+import english from './lang/en.json';
+import { packs } from './shared/packs.ts';
+import { store, stored } from './shared/store.ts';
+import type { SiteError } from './shared/tvr.ts';
 
-/** In the order of the language chooser. Nobody can list a folder of static files, so this says which packs exist. */
-const LANGS: Record<string, string> = {
-  en: 'English',
-  ko: '한국어',
-  ja: '日本語',
-  de: 'Deutsch',
-  fr: 'Français',
-  es: 'Español',
-  it: 'Italiano',
-  'pt-br': 'Português (Brasil)',
-  ru: 'Русский',
-  tr: 'Türkçe',
-  vi: 'Tiếng Việt',
-  id: 'Bahasa Indonesia',
-  th: 'ไทย',
-  hi: 'हिन्दी',
-  'zh-tw': '繁體中文',
-};
+/** In the order of the language chooser. */
+const LANGS = Object.fromEntries(
+  SITE_ORDER.filter((code) => packs.lang.includes(code)).map((code) => [code, LANGUAGES[code]!]),
+);
 /** To be raised with every change of a pack: browsers keep the packs until then. */
 const VERSION = '21';
 const STORE_KEY = 'tvr_lang';
@@ -35,7 +24,7 @@ const loads = new Map<string, Promise<boolean>>();
 
 globalThis.TVR ??= {} as TvrGlobal;
 TVR.strings ??= {};
-TVR.strings['en'] = en;
+TVR.strings['en'] = english;
 Object.assign(TVR, {
   LANGS,
   V: VERSION,
@@ -55,19 +44,11 @@ Object.assign(TVR, {
 // Texts
 
 function t(key: string, params?: TextParams): string {
-  const text = textOf(TVR.lang, key) ?? textOf('en', key);
-  if (text === undefined) return key;
-  if (!params) return text;
-  return text.replace(/\{(\w+)\}/g, (whole, name) =>
-    String((Object.hasOwn(params, name) ? params[name] : null) ?? whole),
-  );
+  return findText([tableOf(TVR.lang), tableOf('en')], key, params);
 }
 
 function tn(key: string, n: number, params?: TextParams): string {
-  const has = (form: string) => textOf(TVR.lang, `${key}.${form}`) !== undefined;
-  let form = pluralForm(n);
-  if (!has(form)) form = n === 1 && !has('other') ? 'one' : 'other';
-  return t(`${key}.${form}`, { n, ...params });
+  return t(`${key}.${countForm(tableOf(TVR.lang), TVR.lang, key, n)}`, { n, ...params });
 }
 
 function errText(error?: SiteError | null): string {
@@ -78,32 +59,18 @@ function errText(error?: SiteError | null): string {
 }
 
 function missingKeys(code = TVR.lang): string[] {
-  const has = (key: string) => textOf(code, key) !== undefined;
+  const has = (key: string) => textIn(tableOf(code), key) !== undefined;
   return Object.keys(TVR.strings['en']!).filter((key) => !has(key) && !has(key.replace(/\.one$/, '.other')));
-}
-
-/** Keys can come from a server, so only what a table itself holds counts. */
-function textOf(code: string, key: string): string | undefined {
-  const table = tableOf(code);
-  return table && Object.hasOwn(table, key) ? (table[key] ?? undefined) : undefined;
 }
 
 function tableOf(code: string): TextTable | undefined {
   return Object.hasOwn(TVR.strings, code) ? TVR.strings[code] : undefined;
 }
 
-function pluralForm(n: number): string {
-  try {
-    return new Intl.PluralRules(TVR.lang).select(n);
-  } catch {
-    return n === 1 ? 'one' : 'other';
-  }
-}
-
 // Languages
 
 function addLang(code: string, table: TextTable, name?: string): void {
-  TVR.strings[code] = Object.assign(tableOf(code) ?? {}, table);
+  TVR.strings[code] = { ...tableOf(code), ...table };
   if (name && !isOffered(code)) TVR.LANGS[code] = name;
 }
 

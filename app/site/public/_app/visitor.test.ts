@@ -5,7 +5,7 @@ import { addAlbum, expectOk } from '../../../../local/site/seed.ts';
 import { html } from '../../../common/html.ts';
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
 import type { PageData } from '../../src/page/pagedata-types.ts';
-import { type OpenOptions, openTestSite, type TestSite } from './visitor/testsite.ts';
+import { type OpenOptions, openTestSite, type TestSite } from './testing/testsite.ts';
 
 /** Each would do harm if it were ever taken for more than a text. */
 const TITLES = [
@@ -295,6 +295,16 @@ test('the artist sees every count in their own browser, until the site refuses',
   await page.reload();
   await expect.poll(() => page.evaluate(() => localStorage.getItem('tvr_adm')), SOON).toBe(null);
   expect(await page.locator('.tvr-plays').count()).toBe(0);
+});
+
+test('a mistyped address shows the site itself, with the way home', async () => {
+  const page = await world.open('/sogns');
+  await page.waitForSelector('body[data-tvr-view]');
+  expect(await page.getByRole('heading', { level: 1 }).last().textContent()).toBe('This page does not exist.');
+  await page.getByRole('link', { name: 'Go to home' }).click();
+  await page.locator('.tvr-view-home-tracks').waitFor();
+  expect(new URL(page.url()).pathname).toBe('/');
+  await page.context().close();
 });
 
 test('titles stay texts in every view', async () => {

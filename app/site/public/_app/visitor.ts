@@ -1,6 +1,7 @@
 // The visitor page of the artist site. The server has drawn the first view already; from here on the page draws itself,
 // so that moving about never interrupts the music.
 import type { PageData } from '../../src/page/pagedata-types.ts';
+import { setUpAccount } from './visitor/account.ts';
 import { setUpAdd } from './visitor/add.ts';
 import { setUpAlbums } from './visitor/albums.ts';
 import { loadFont } from './visitor/font.ts';
@@ -50,6 +51,7 @@ function start(data: PageData): void {
   TVR.render = render;
   page.content?.addEventListener('click', contentClick);
   setUpNavigation();
+  setUpAccount();
   setUpLikes();
   setUpAdd();
   void setUpPlays();

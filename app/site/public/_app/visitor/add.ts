@@ -1,7 +1,10 @@
 // Adding a song to a playlist at the Tavrin service, in a small window of the service's own.
+
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
-import { icon, onContentClick, page, t } from './page.ts';
+import { icon } from '../shared/icons.ts';
+import { t } from '../shared/texts.ts';
+import { onContentClick, page } from './page.ts';
 
 const ADD_PAGE = /^https:\/\/[^\s"'<>`\\]*\/add\?site=[^\s"'<>`\\]*$/;
 const LANG = /^[a-z]{2}(-[a-z]{2})?$/;

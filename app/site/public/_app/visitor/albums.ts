@@ -1,10 +1,12 @@
 // Albums: their cards, the grid of all, and the page of one.
+
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageAlbum } from '../../../src/page/pagedata-types.ts';
+import { t, tn } from '../shared/texts.ts';
 import { link } from './address.ts';
 import { ownClass, songList } from './lists.ts';
-import { emptyState, section } from './markup.ts';
-import { coverOf, page, t, tn, views } from './page.ts';
+import { emptyState, nothingHere, section } from './markup.ts';
+import { coverOf, page, views } from './page.ts';
 
 /** Covers that the server drew, by the address that names their version. */
 let served = new Set<string>();
@@ -20,7 +22,7 @@ export function setUpAlbums(): void {
 
   views.set('album', (id) => {
     const album = page.data.albums.find((other) => other.id === id);
-    if (!album) return { main: emptyState(t('album.not_found'), 'album') };
+    if (!album) return { main: nothingHere(t('album.not_found')) };
     return { title: album.title, subtitle: album.artist, main: albumPage(album) };
   });
 }

@@ -1,7 +1,9 @@
 // The artist's own fields of a song, as chips behind its genres.
+
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
-import { labelOf, page } from './page.ts';
+import { labelOf } from '../shared/texts.ts';
+import { page } from './page.ts';
 
 const FIELD_KEY = /^[a-z][a-z0-9_]{1,31}$/;
 

@@ -1,5 +1,5 @@
 // The player in full, for narrow screens: it comes up from the bar and is pulled down again.
-import { setWindow } from './dialog.ts';
+import { closeOnBack } from '../shared/back.ts';
 import { largePicture, smallPicture } from './page.ts';
 import { currentSong, onSong } from './queue.ts';
 
@@ -11,6 +11,7 @@ const PULL = 90;
 let full: HTMLElement;
 /** What had the focus before. */
 let opener: Element | null = null;
+let leaveHistory = () => {};
 
 export function setUpFull(element: HTMLElement): void {
   full = element;
@@ -44,10 +45,11 @@ export function openFull(): void {
   if (!currentSong() || isOpen()) return;
   opener = document.activeElement;
   full.hidden = false;
+  leaveHistory = closeOnBack(closeFull);
   showPicture();
   requestAnimationFrame(() => {
     full.classList.add('is-open');
-    setWindow(full, true);
+    shutOff(true);
     document.body.classList.add('tvr-lock');
     full.querySelector<HTMLElement>('.tvr-fp-close')?.focus();
   });
@@ -58,12 +60,20 @@ export function closeFull(): void {
   globalThis.TVR_GAMES?.pause();
   letGo();
   full.classList.remove('is-open');
-  setWindow(full, false);
+  shutOff(false);
   document.body.classList.remove('tvr-lock');
   setTimeout(() => {
     full.hidden = !isOpen();
   }, CLOSING_MS);
   if (opener instanceof HTMLElement) opener.focus();
+  leaveHistory();
+}
+
+/** Nothing behind the player can be reached, neither by the keyboard nor by a screen reader; dialogs stand before it. */
+function shutOff(isShut: boolean): void {
+  for (const part of document.body.children) {
+    if (part !== full && !(part instanceof HTMLDialogElement)) (part as HTMLElement).inert = isShut;
+  }
 }
 
 function isOpen(): boolean {

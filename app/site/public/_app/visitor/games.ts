@@ -13,6 +13,27 @@ const ADDRESS_MAX = 300;
 const WIDE = '(min-width: 700px)';
 const SIDE = { least: 280, most: 440, ofWidth: 0.94, ofHeight: 0.6 };
 
+declare global {
+  /** The mini-games, once their script is there. */
+  interface TvrGames {
+    open(options: {
+      box: HTMLElement;
+      base: string;
+      rank: { r: string; rt: string; w: string } | null;
+      /** Seven levels of the music, from 0 to 1. */
+      levels(): number[];
+      onClose(): void;
+    }): void;
+    pause(): void;
+    close(quiet?: boolean): void;
+    /** A game's panel is up, and whether its game is over. */
+    active: boolean;
+    ended: boolean;
+  }
+
+  var TVR_GAMES: TvrGames | undefined;
+}
+
 let loading: Promise<boolean> | undefined;
 
 export function setUpGames(): void {

@@ -1,6 +1,9 @@
 // The head of the page. The server draws it; its texts in the visitor's language and its buttons come from here.
+
 import { html } from '../../../../common/html.ts';
-import { afterRender, icon, page, shuffled, t, tn } from './page.ts';
+import { icon } from '../shared/icons.ts';
+import { t, tn } from '../shared/texts.ts';
+import { afterRender, page, shuffled } from './page.ts';
 import { playQueue } from './player.ts';
 
 const RESIZED_MS = 150;

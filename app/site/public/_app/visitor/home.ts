@@ -1,10 +1,12 @@
 // Home, all songs, the artist's menus, and what stands at an address without a view.
+
 import { html } from '../../../../common/html.ts';
+import { t } from '../shared/texts.ts';
 import { link } from './address.ts';
 import { albumCards } from './albums.ts';
 import { listSection } from './lists.ts';
-import { emptyState, section, seeAll } from './markup.ts';
-import { menuLabel, menuSongs, page, t, views } from './page.ts';
+import { nothingHere, section, seeAll } from './markup.ts';
+import { menuLabel, menuSongs, page, views } from './page.ts';
 
 const SHELF = 12;
 /** So many fit beside the list of songs. */
@@ -43,11 +45,11 @@ export function setUpHome(): void {
 
   views.set('m', (id, top) => {
     const menu = page.data.menus.find((other) => other.id === id);
-    if (!menu) return { main: emptyState(t('menu.not_found')) };
+    if (!menu) return { main: nothingHere(t('menu.not_found')) };
     const title = menuLabel(menu);
     const songs = menuSongs(menu);
     return { title, main: listSection({ title, name: 'tvr-view-menu', songs, top, view: 'm', id }) };
   });
 
-  views.set('nf', () => ({ main: emptyState(t('page.not_found')) }));
+  views.set('nf', () => ({ main: nothingHere(t('page.not_found')) }));
 }

@@ -1,9 +1,13 @@
 // Likes: remembered in this browser, counted by the Tavrin service and by the site.
+
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
-import { icon, onContentClick, page, t } from './page.ts';
-import { fmtCount } from './plays.ts';
-import { store, stored } from './store.ts';
+import { fmtCount } from '../shared/formats.ts';
+import { icon } from '../shared/icons.ts';
+import { type Asking, ask, type Refusal } from '../shared/request.ts';
+import { store, stored } from '../shared/store.ts';
+import { t } from '../shared/texts.ts';
+import { onContentClick, page } from './page.ts';
 
 const LIKES_KEY = 'tvr_likes';
 const DEVICE_KEY = 'tvr_dev';
@@ -109,36 +113,29 @@ function send({ id, add }: PageTrack): void {
 }
 
 async function tellService(address: string, site: string, id: string, on: boolean): Promise<void> {
-  try {
-    const answer = await fetch(address, {
-      method: 'POST',
-      mode: 'cors',
-      credentials: 'omit',
-      keepalive: true,
-      // Any other type would make the browser ask the service first whether it may send.
-      headers: { 'content-type': 'text/plain' },
-      body: JSON.stringify({ site, key: id, device_id: deviceId(), liked: on }),
-    });
-    const { ok, likes } = (await answer.json()) as { ok?: boolean; likes?: unknown };
-    if (!answer.ok || !ok || typeof likes !== 'number' || sent.get(id) !== on) return;
-    counted.set(id, likes);
-    paintLike(id);
-  } catch {
-    sent.set(id, undefined);
-  }
+  const { likes } = await tell<{ likes: number }>(id, address, {
+    mode: 'cors',
+    credentials: 'omit',
+    // Any other type would make the browser ask the service first whether it may send.
+    headers: { 'content-type': 'text/plain' },
+    body: JSON.stringify({ site, key: id, device_id: deviceId(), liked: on }),
+  });
+  if (typeof likes !== 'number' || sent.get(id) !== on) return;
+  counted.set(id, likes);
+  paintLike(id);
 }
 
 async function tellSite(id: string, on: boolean): Promise<void> {
+  await tell(id, '/api/like', { json: { id, on } });
+}
+
+/** A like that is refused is refused for good; one that got lost goes out with the next press. */
+async function tell<T extends object>(id: string, address: string, what: Asking): Promise<Partial<T>> {
   try {
-    await fetch('/api/like', {
-      method: 'POST',
-      credentials: 'same-origin',
-      keepalive: true,
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ id, on }),
-    });
-  } catch {
-    sent.set(id, undefined);
+    return await ask<T>(address, { method: 'POST', keepalive: true, ...what });
+  } catch (error) {
+    if ((error as Refusal).status === 0) sent.set(id, undefined);
+    return {};
   }
 }
 

@@ -1,9 +1,11 @@
 // The artist's places in the social networks: their view, and the names in the bar that the skin shows.
+
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageSocial } from '../../../src/page/pagedata-types.ts';
-import { link } from './address.ts';
-import { emptyState, section } from './markup.ts';
-import { afterRender, page, spriteOf, t, views } from './page.ts';
+import { spriteOf } from '../shared/icons.ts';
+import { t } from '../shared/texts.ts';
+import { emptyState, section, wayHome } from './markup.ts';
+import { afterRender, page, views } from './page.ts';
 
 const SPRITE = '/_app/socials.svg';
 const NAME = /^[a-z0-9_-]+$/;
@@ -29,12 +31,7 @@ export function setUpLinks(): void {
 
 function linkList(first: string): Markup {
   const all = socials();
-  if (all.length === 0) {
-    return emptyState(
-      html`${t('links.empty')}<br><a class="tvr-links-home" href="${link('')}">${t('links.home')}</a>`,
-      'link',
-    );
-  }
+  if (all.length === 0) return emptyState(html`${t('links.empty')}<br>${wayHome()}`, 'link');
   const isFirst = ({ key }: PageSocial) => key === first;
   const item = (social: PageSocial) =>
     html`<li><a class="tvr-social is-${social.key}${isFirst(social) && ' is-highlight'}" href="${social.url}" target="_blank" rel="noopener"><svg class="tvr-social-icon" aria-hidden="true" focusable="false"><use href="${spriteOf(page.data.sprite, SPRITE)}#${social.icon}"></use></svg><span class="tvr-social-name">${nameOf(social)}</span></a></li>`;

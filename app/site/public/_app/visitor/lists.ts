@@ -1,7 +1,11 @@
 // The lists of songs. Each one drawn is at the same time what the player plays on from a pressed row: the whole list in
 // its order, also where only its first rows stand in the page.
+
 import { html, type Insertable, type Markup } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
+import { clock } from '../shared/formats.ts';
+import { icon } from '../shared/icons.ts';
+import { t } from '../shared/texts.ts';
 import { addButton } from './add.ts';
 import { hasPaths, link } from './address.ts';
 import { fieldChips } from './fields.ts';
@@ -12,15 +16,12 @@ import {
   afterRender,
   beforeRender,
   canWriteAbout,
-  clock,
   genreName,
-  icon,
   onContentClick,
   page,
   popular,
   runRowSteps,
   smallPicture,
-  t,
 } from './page.ts';
 import { playsCell } from './plays.ts';
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 import { srtText } from './lyrics.ts';
-import { openTestSite, soon, type TestSite } from './testsite.ts';
 
 const HELLO =
   '1\n00:00:01,000 --> 00:00:02,000\nHello <i>world</i>\n\n2\n00:00:02,000 --> 00:00:04,000\n{\\an8}Again\n';
@@ -26,6 +26,7 @@ beforeAll(async () => {
     { title: 'One', seconds: 1, lyrics: HELLO },
     { title: 'Two & <b>more</b>', seconds: 1, lyrics: HELLO.replace('Hello', 'Goodbye & "more"') },
     { title: 'Empty', seconds: 1, lyrics: empty },
+    { title: 'Long', lyrics: HELLO },
   ]);
 });
 afterAll(() => site?.close());
@@ -80,5 +81,34 @@ test('the window with a song’s lyrics', async () => {
   await open('Two & <b>more</b>');
   await soon(() => text.textContent()).toBe('Goodbye & "more" world\nAgain');
   expect(await dialog.getByRole('heading').textContent()).toBe('Lyrics · Two & <b>more</b>');
+  await page.context().close();
+});
+
+test('on a phone Back closes what lies over the page first', async () => {
+  const page = await site.open('/songs', { phone: true });
+  const full = page.getByRole('dialog', { name: 'Now playing' });
+  const lyrics = page.getByRole('dialog', { name: 'Lyrics · Long' });
+  await page.getByRole('link', { name: 'Home' }).first().tap();
+  await page.locator('.tvr-track', { hasText: 'Long' }).first().tap();
+  const openBoth = async () => {
+    await page.locator('#tvr-player').getByRole('button', { name: 'Open player' }).tap();
+    await full.getByRole('button', { name: 'Lyrics' }).tap();
+    await lyrics.waitFor();
+  };
+  await openBoth();
+  await page.goBack();
+  await lyrics.waitFor({ state: 'hidden' });
+  expect(await full.isVisible()).toBe(true);
+  await page.goBack();
+  await full.waitFor({ state: 'hidden' });
+  expect(new URL(page.url()).pathname).toBe('/');
+
+  // Closed by hand, they leave no step behind.
+  await openBoth();
+  await lyrics.getByRole('button', { name: 'Close' }).tap();
+  await full.getByRole('button', { name: 'Close player' }).tap();
+  await full.waitFor({ state: 'hidden' });
+  await page.goBack();
+  expect(new URL(page.url()).pathname).toBe('/songs');
   await page.context().close();
 });

@@ -1,8 +1,11 @@
 // A song's lyrics in a window of their own. The site keeps them as subtitles; here they are plain lines.
+
 import { html } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
+import { t } from '../shared/texts.ts';
 import { openModal } from './dialog.ts';
-import { lyricsKey, lyricsTexts, onContentClick, page, t } from './page.ts';
+import type {} from './games.ts';
+import { lyricsKey, lyricsTexts, onContentClick, page } from './page.ts';
 
 export function setUpLyrics(): void {
   onContentClick('[data-lyrics]', (button) => void openLyrics(button.dataset['lyrics']!, button));

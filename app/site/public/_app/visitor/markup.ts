@@ -1,9 +1,21 @@
 // The pieces that most views consist of.
+
 import { html, type Insertable, type Markup } from '../../../../common/html.ts';
-import { icon, t } from './page.ts';
+import { icon } from '../shared/icons.ts';
+import { t } from '../shared/texts.ts';
+import { link } from './address.ts';
 
 export function emptyState(text: Insertable, sign = 'music'): Markup {
   return html`<p class="tvr-empty">${icon(sign, 'tvr-empty-ic')}${text}</p>`;
+}
+
+/** In place of a view that isn't there (any more), as the server draws it: what is missing, and the way home. */
+export function nothingHere(text: string): Markup {
+  return html`<section class="tvr-section tvr-view-404"><h1>${text}</h1><p class="tvr-empty">${wayHome()}</p></section>`;
+}
+
+export function wayHome(): Markup {
+  return html`<a class="tvr-links-home" href="${link('')}">${t('links.home')}</a>`;
 }
 
 interface Section {

@@ -1,8 +1,10 @@
 // The menu bar.
+
 import { html, type Markup } from '../../../../common/html.ts';
+import { t } from '../shared/texts.ts';
 import { type Address, link } from './address.ts';
 import { socials } from './links.ts';
-import { afterRender, menuLabel, page, t, views } from './page.ts';
+import { afterRender, menuLabel, page, views } from './page.ts';
 
 export function setUpMenu(): void {
   afterRender((at) => {

@@ -1,39 +1,29 @@
 // The short notices above the player bar.
-import { page, t } from './page.ts';
+import { noticesIn } from '../shared/notices.ts';
+import { t } from '../shared/texts.ts';
+import { page } from './page.ts';
 
 const TOAST_MS = 2000;
 
-let timer: ReturnType<typeof setTimeout> | undefined;
+const notices = noticesIn(noticePlace);
 /** A song that can't be played is told until the next one starts; nothing else is said meanwhile. */
 let isUnavailable = false;
 
 export function toast(text: string): void {
-  const place = noticePlace();
-  if (!place || isUnavailable) return;
-  clearToast();
-  place.textContent = text;
-  // Only after the browser has seen the element without the class does its animation start anew.
-  void place.offsetWidth;
-  place.classList.add('is-toast');
-  timer = setTimeout(clearToast, TOAST_MS);
-}
-
-export function clearToast(): void {
-  clearTimeout(timer);
-  const place = noticePlace();
-  place?.classList.remove('is-toast');
-  if (place && !isUnavailable) place.textContent = '';
+  if (!isUnavailable) notices.show(text, 'is-toast', TOAST_MS);
 }
 
 export function tellUnavailable(): void {
-  clearToast();
+  notices.clear();
   isUnavailable = true;
   labelNotice();
 }
 
 export function clearNotice(): void {
+  notices.clear();
+  const place = noticePlace();
+  if (place && isUnavailable) place.textContent = '';
   isUnavailable = false;
-  clearToast();
 }
 
 /** After a change of language. */

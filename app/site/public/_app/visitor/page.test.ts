@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
-import { clock, largePicture, page, popular, smallPicture } from './page.ts';
+import { largePicture, page, popular, smallPicture } from './page.ts';
 
 const song = (fields: object) => ({ id: 't_1', ...fields }) as PageTrack;
 
@@ -40,13 +40,4 @@ test('songs never played follow the popular ones as they stand', () => {
   const places = [3, undefined, 1, 0, 2];
   const songs = places.map((po, i) => song({ id: String(i), po }));
   expect(popular(songs).map(({ id }) => id)).toEqual(['2', '4', '0', '1', '3']);
-});
-
-test.each([
-  [187.9, '3:07'],
-  [3600, '60:00'],
-  [-3, '0:00'],
-  [Number.NaN, '0:00'],
-])('%s seconds are %s', (seconds, shown) => {
-  expect(clock(seconds)).toBe(shown);
 });

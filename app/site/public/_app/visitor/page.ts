@@ -1,16 +1,25 @@
 // What every part of the visitor page shares: the site's data with what follows from it, the page's anchors, and the
 // places where a part joins in on drawing and on clicks. Addresses are in `address.ts`, moving about in `navigation.ts`,
-// the lists of songs in `lists.ts`, likes in `likes.ts`, what the browser remembers in `store.ts`.
-import { html, type Markup } from '../../../../common/html.ts';
+// the lists of songs in `lists.ts`, likes in `likes.ts`.
+import type { Markup } from '../../../../common/html.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from '../../../src/page/pagedata-types.ts';
+import { NARROW } from '../shared/back.ts';
+import { takeIconsFrom } from '../shared/icons.ts';
+import type {} from '../shared/tvr.ts';
 import type { Address } from './address.ts';
 
-const NARROW = '(max-width: 733px)';
 const STILL = '(prefers-reduced-motion: reduce)';
-const ICONS = '/_app/icons.svg';
 const OWN_PICTURE = /^\/i\/[a-z0-9_-]+\?v=[0-9a-f]{8}$/;
 const OUTSIDE_PICTURE = /^(https:\/\/[^\s"'<>]+|http:\/\/(127\.0\.0\.1|localhost)(:\d+)?\/[^\s"'<>]*)\.webp$/;
 const VERSION = /^[0-9a-f]{8}$/;
+
+declare global {
+  interface TvrGlobal {
+    data?: PageData;
+    genreName?(key: string): string;
+    render?(keep?: boolean): void;
+  }
+}
 
 interface Page {
   data: PageData;
@@ -50,6 +59,7 @@ export function openPage(data: PageData): void {
     origin: relayedOrigin(document.documentElement.getAttribute('data-tvr-o') ?? ''),
   } satisfies Page);
   if (page.content) page.content.tabIndex = -1;
+  takeIconsFrom(data.icons);
   TVR.data = data;
   TVR.genreName = genreName;
 }
@@ -119,42 +129,12 @@ export function contentClick(event: MouseEvent): void {
   }
 }
 
-// Texts and signs
-
-export function t(...args: Parameters<TvrGlobal['t']>): string {
-  return TVR.t(...args);
-}
-
-export function tn(...args: Parameters<TvrGlobal['tn']>): string {
-  return TVR.tn(...args);
-}
-
-/** Minutes and seconds: `3:07`. */
-export function clock(seconds: number): string {
-  const whole = Math.max(0, Math.floor(seconds) || 0);
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
-}
-
-export function icon(name: string, className = 'tvr-ic'): Markup {
-  return html`<svg class="${className}" aria-hidden="true" focusable="false"><use href="${spriteOf(page.data.icons, ICONS)}#${name}"></use></svg>`;
-}
-
-/** The sprite that the page names, if it is the site's own. */
-export function spriteOf(address: string | undefined, own: string): string {
-  const [path, version, ...rest] = (address ?? '').split('?v=');
-  const sound = path === own && rest.length === 0 && (version === undefined || /^[a-z0-9]+$/.test(version));
-  return sound && address ? address : own;
-}
+// Names
 
 export function genreName(key: string): string {
   const { genres } = page.data;
   const names = Object.hasOwn(genres, key) ? genres[key] : undefined;
   return names?.[TVR.lang] || names?.en || key;
-}
-
-/** A text of a map by language, which may have it for the region or for the language only. */
-export function labelOf(names: Record<string, string> | undefined, otherwise: string): string {
-  return names?.[TVR.lang] || names?.[TVR.lang.split('-')[0]!] || names?.['en'] || otherwise;
 }
 
 // Pictures; each is an address or empty

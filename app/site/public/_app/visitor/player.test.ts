@@ -1,8 +1,8 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { addAlbum, expectOk } from '../../../../../local/site/seed.ts';
-import { openTestSite, soon, type TestSite } from './testsite.ts';
-import type {} from './tvr.ts';
+import type {} from '../shared/tvr.ts';
+import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 
 const PLAYING_FROM = 'Playing this song and every song after it';
 const UNAVAILABLE = 'This track is not available right now. Skipping.';
@@ -101,11 +101,35 @@ describe.concurrent('on its way', () => {
     await page.clock.runFor(60_000);
     expect(await current(page)).toBe(first);
     expect(await notice(page)).toBe('');
+    const isBusy = () => page.locator('#tvr-player').getAttribute('aria-busy');
+    expect(await isBusy()).toBe('true');
 
     // No timer can run now.
     await page.context().setOffline(false);
     await heard(page, 1);
     expect(await current(page)).toBe(first);
+    expect(await isBusy()).toBe('false');
+    await page.context().close();
+  });
+
+  test('a song that was paused while the network was gone stays paused', async () => {
+    const page = await openSongs({ prepare: async (opened) => void (await keepSounds(opened)) });
+    await page.context().setOffline(true);
+    await page.locator('.tvr-track').first().click();
+    const failed = () =>
+      page.evaluate(() => (window as unknown as { sounds: HTMLAudioElement[] }).sounds[0]!.error !== null);
+    await soon(failed).toBe(true);
+    // The song is asked for once more, and the visitor is quicker than the answer.
+    await page.evaluate(() => {
+      dispatchEvent(new Event('online'));
+      document.querySelector<HTMLElement>('#tvr-player .tvr-toggle')!.click();
+    });
+    await soon(failed).toBe(true);
+    await page.context().setOffline(false);
+    await page.evaluate(() => dispatchEvent(new Event('online')));
+    expect(await bar(page, 'Play').count()).toBe(1);
+    await bar(page, 'Play').click();
+    await heard(page, 1);
     await page.context().close();
   });
 
@@ -141,6 +165,11 @@ describe.concurrent('on its way', () => {
     // A press on the song that plays pauses it and never starts it anew.
     await rows.nth(7).click();
     await bar(page, 'Play').waitFor();
+    const paused = await seconds(page);
+    await seek(page).press('ArrowRight');
+    expect(await seconds(page)).toBe(paused + 5);
+    await seek(page).press('ArrowLeft');
+    expect(await seconds(page)).toBe(paused);
     await press('play');
     await heard(page, 16);
     expect(await page.evaluate(() => navigator.mediaSession.metadata!.title)).toBe(names[7]);
@@ -166,6 +195,7 @@ describe.concurrent('on its way', () => {
     await page.locator('.tvr-track').nth(0).click();
     await choose(4, 'Play next');
     expect(await said(page)).toContain('Plays next');
+    expect(await isFocused(page.locator('.tvr-track').nth(4).locator('[data-more]'))).toBe(true);
     const heardNames = [];
     for (let i = 0; i < 5; i++) {
       await bar(page, 'Next').click();

@@ -1,10 +1,11 @@
 // The visitor's player. It stands outside the views, so the music plays on while the visitor moves about. This file
 // joins it to the lists of songs; the queue itself is in `queue.ts`, how it looks in `playerface.ts`.
+import { t } from '../shared/texts.ts';
 import { closeModal } from './dialog.ts';
 import { closeFull } from './fullplayer.ts';
 import { queueOf } from './lists.ts';
 import { toast } from './notice.ts';
-import { afterRows, onContentClick, page, t } from './page.ts';
+import { afterRows, onContentClick, page } from './page.ts';
 import { setUpFace } from './playerface.ts';
 import { currentSong, isSongPlaying, onSong, onSwitch, playOne, playQueue, setUpQueue, toggle } from './queue.ts';
 import { closePop, goGb, setUpSongMenu } from './songmenu.ts';
@@ -30,9 +31,7 @@ export function setUpPlayer(): void {
   onContentClick('.tvr-play-all', () => playList(page.content?.querySelector<HTMLElement>('.tvr-list')));
   addEventListener('keydown', ({ key }) => {
     if (key !== 'Escape') return;
-    const button = closePop();
-    if (button) button.focus();
-    else if (!closeModal()) closeFull();
+    if (!closePop() && !closeModal()) closeFull();
   });
 }
 

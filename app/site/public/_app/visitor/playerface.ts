@@ -1,19 +1,26 @@
 // The player as the visitor sees it: the bar at the bottom of the page and, on narrow screens, the player in full. Both
 // show the same song and have the same controls.
+
 import { html, type Markup } from '../../../../common/html.ts';
+import { clock } from '../shared/formats.ts';
+import { icon } from '../shared/icons.ts';
+import { store, stored } from '../shared/store.ts';
+import { t } from '../shared/texts.ts';
 import { addOn, canAdd, openAdd } from './add.ts';
 import { closeFull, openFull, setUpFull } from './fullplayer.ts';
 import { likesOn, paintLike, toggleLike } from './likes.ts';
 import { openLyrics } from './lyrics.ts';
 import { labelNotice } from './notice.ts';
-import { afterRender, clock, icon, page, smallPicture, t } from './page.ts';
+import { afterRender, page, smallPicture } from './page.ts';
 import { curDur, currentSong, isSongPlaying, next, onSong, onSwitch, onTime, prev, toggle } from './queue.ts';
-import { seekSound, setSoundVolume, soundLength, soundPosition } from './sound.ts';
-import { store, stored } from './store.ts';
+import { isWaiting, seekSound, setSoundVolume, soundLength, soundPosition } from './sound.ts';
 import { vizBars } from './visualiser.ts';
 
 const VOLUME_KEY = 'tvr_volume';
 const SEEK_STEPS = 1000;
+
+/** What the arrow keys move a song by, in seconds. */
+const ARROWS: Record<string, number> = { ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5 };
 
 /** Texts that only change with the language. */
 const LABELS: [selector: string, key: string][] = [
@@ -68,6 +75,7 @@ export function setUpFace(): void {
     face.addEventListener('click', press);
     face.addEventListener('input', slide);
     face.addEventListener('change', release);
+    face.addEventListener('keydown', seekByKey);
   }
   const kept = stored(VOLUME_KEY);
   const remembered = kept ? Number(kept) : 1;
@@ -126,7 +134,12 @@ function showSong(): void {
 
 function setToggle(): void {
   const plays = isSongPlaying();
-  for (const face of [bar, full]) face.classList.toggle('is-playing', plays);
+  const waits = plays && isWaiting();
+  for (const face of [bar, full]) {
+    face.classList.toggle('is-playing', plays);
+    face.classList.toggle('is-waiting', waits);
+    face.ariaBusy = String(waits);
+  }
   for (const button of parts('.tvr-toggle')) {
     button.innerHTML = icon(plays ? 'pause' : 'play').text;
     button.ariaLabel = t(plays ? 'player.pause' : 'player.play');
@@ -193,7 +206,18 @@ function release({ target }: Event): void {
   const slider = target as HTMLInputElement;
   if (!slider.matches('.tvr-seek')) return;
   isSeeking = false;
-  if (soundLength() > 0) seekSound((Number(slider.value) / SEEK_STEPS) * soundLength());
+  seekTo((Number(slider.value) / SEEK_STEPS) * soundLength());
+}
+
+function seekByKey(event: KeyboardEvent): void {
+  const by = ARROWS[event.key];
+  if (!by || !(event.target as Element).matches('.tvr-seek')) return;
+  event.preventDefault();
+  seekTo(Math.max(0, Math.min(soundLength(), soundPosition() + by)));
+}
+
+function seekTo(seconds: number): void {
+  if (soundLength() > 0) seekSound(seconds);
   setProgress(soundPosition(), curDur());
 }
 

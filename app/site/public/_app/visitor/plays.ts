@@ -1,29 +1,20 @@
 // How often songs were played: what the artist shows to everybody, and every count in the artist's own browser.
+
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
-import { icon, page, t, tn } from './page.ts';
-import { store, stored } from './store.ts';
+import { fmtCount } from '../shared/formats.ts';
+import { icon } from '../shared/icons.ts';
+import { ask, type Refusal } from '../shared/request.ts';
+import { store, stored } from '../shared/store.ts';
+import { t, tn } from '../shared/texts.ts';
+import { page } from './page.ts';
 
 /** Set while the artist is logged in to the admin screen of this browser. */
 const OWNER_KEY = 'tvr_adm';
-const COMPACT_FROM = 10_000;
-/** Only digits and what divides them: the language has no short form for large numbers. */
-const ONLY_DIGITS = /^[\d .,'’\u00a0\u202f]+$/;
 
 type OwnCounts = Record<string, [total: number, week: number, today: number]>;
 
 let own: OwnCounts | undefined;
-
-export function fmtCount(n: number): string {
-  try {
-    const whole = n.toLocaleString(TVR.lang);
-    if (n < COMPACT_FROM) return whole;
-    const short = n.toLocaleString(TVR.lang, { notation: 'compact', maximumSignificantDigits: 3 });
-    return ONLY_DIGITS.test(short) ? whole : short;
-  } catch {
-    return String(n);
-  }
-}
 
 export function playsCell({ id, pl }: PageTrack): Markup | undefined {
   const shown = Math.max(0, Math.trunc(Number(pl)) || 0);
@@ -41,17 +32,13 @@ export function playsCell({ id, pl }: PageTrack): Markup | undefined {
 export async function setUpPlays(): Promise<void> {
   if (stored(OWNER_KEY) !== '1') return;
   try {
-    const answer = await fetch('/api/admin/plays', {
-      credentials: 'same-origin',
-      headers: { accept: 'application/json' },
-    });
-    if (answer.status === 401 || answer.status === 403) return store(OWNER_KEY, null);
-    const { ok, on, plays } = (await answer.json()) as { ok?: boolean; on?: boolean; plays?: OwnCounts };
-    if (!ok || !on || typeof plays !== 'object' || plays === null) return;
+    const { on, plays } = await ask<{ on: boolean; plays: OwnCounts }>('/api/admin/plays');
+    if (!on || typeof plays !== 'object' || plays === null) return;
     own = plays;
     applyPlays();
-  } catch {
-    // The public counts stay.
+  } catch (error) {
+    // Nobody is logged in any more. Otherwise the public counts stay.
+    if ([401, 403].includes((error as Refusal).status)) store(OWNER_KEY, null);
   }
 }
 

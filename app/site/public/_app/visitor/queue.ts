@@ -57,7 +57,7 @@ export function onSong(step: Step): void {
   songSteps.push(step);
 }
 
-/** Runs when the music starts, pauses, goes on or stops. */
+/** Runs when the music starts, pauses, waits for the network, goes on or stops. */
 export function onSwitch(step: Step): void {
   switchSteps.push(step);
 }

@@ -1,13 +1,17 @@
 // The search: the form beside the menu, and the view of what it found.
+
 import { html, type Markup } from '../../../../common/html.ts';
+import { icon } from '../shared/icons.ts';
+import { ask } from '../shared/request.ts';
+import { store, stored } from '../shared/store.ts';
+import { t } from '../shared/texts.ts';
 import { type Address, current } from './address.ts';
 import { albumCards } from './albums.ts';
 import { Finder } from './find.ts';
 import { songList } from './lists.ts';
 import { emptyState, section } from './markup.ts';
-import { afterRender, icon, page, t, views } from './page.ts';
+import { afterRender, page, views } from './page.ts';
 import { render } from './render.ts';
-import { store, stored } from './store.ts';
 
 /** Remembers whether the visitor wants the lyrics searched, too. */
 const LYRICS_KEY = 'tvr_search_ly';
@@ -146,9 +150,7 @@ async function loadLyrics(query: string): Promise<void> {
 
 async function fetchLyrics(): Promise<void> {
   const versions = page.data.tracks.flatMap(({ id, ly }) => (ly ? `${id}:${ly}` : [])).join('|');
-  const answer = await fetch(`/api/lyrics?v=${hash(versions)}`, { credentials: 'same-origin' });
-  if (!answer.ok) throw new Error(`The lyrics answered ${answer.status}.`);
-  const { l } = (await answer.json()) as { l: Record<string, string> };
+  const { l = {} } = await ask<{ l: Record<string, string> }>(`/api/lyrics?v=${hash(versions)}`);
   finder().addLyrics(l);
 }
 

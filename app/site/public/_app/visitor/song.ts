@@ -1,14 +1,18 @@
 // The page of one song: its picture and data, its lyrics, and what to hear next.
+
 import { html, type Markup } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
 import { albumOfSong, moreSongs } from '../../../src/page/songorder.ts';
+import { clock } from '../shared/formats.ts';
+import { icon } from '../shared/icons.ts';
+import { t } from '../shared/texts.ts';
 import { addButton } from './add.ts';
 import { hasPaths, link, readPath } from './address.ts';
 import { likeButton } from './likes.ts';
 import { aiToolBadge, genreLine, guestbookButton, songList } from './lists.ts';
 import { fetchLyrics } from './lyrics.ts';
-import { emptyState, section } from './markup.ts';
-import { clock, icon, largePicture, lyricsKey, lyricsTexts, page, t, views } from './page.ts';
+import { nothingHere, section } from './markup.ts';
+import { largePicture, lyricsKey, lyricsTexts, page, views } from './page.ts';
 import { playsCell } from './plays.ts';
 
 /** The lyrics that came with the page, and whose they are. */
@@ -18,7 +22,7 @@ export function setUpSong(): void {
   served = readServedLyrics();
   views.set('song', (id) => {
     const song = page.songs.get(id);
-    if (!song) return { main: emptyState(t('song.not_found')) };
+    if (!song) return { main: nothingHere(t('song.not_found')) };
     return { title: song.title, subtitle: song.artist, main: songPage(song), drawn: () => void loadLyrics(song) };
   });
 }

@@ -1,10 +1,13 @@
 // The menu behind a song's "more" button.
+
 import { html } from '../../../../common/html.ts';
+import { icon } from '../shared/icons.ts';
+import { t } from '../shared/texts.ts';
 import { link } from './address.ts';
 import { openLyrics } from './lyrics.ts';
 import { go } from './navigation.ts';
 import { toast } from './notice.ts';
-import { afterRender, canWriteAbout, icon, onContentClick, page, t } from './page.ts';
+import { afterRender, canWriteAbout, onContentClick, page } from './page.ts';
 import { currentSong, playNext } from './queue.ts';
 
 /** From the button, and from the edges of the window. */
@@ -61,13 +64,15 @@ export function openMore(button: HTMLElement, id: string): void {
   (pop.firstElementChild as HTMLElement).focus();
 }
 
-/** Gives the button that had opened the menu, if there was one to close. */
-export function closePop(): HTMLElement | undefined {
+/** The button that had opened the menu gets the focus back from it. Says whether there was a menu to close. */
+export function closePop(): boolean {
   const closed = opener;
+  const hadFocus = pop?.contains(document.activeElement);
   if (pop) pop.hidden = true;
   if (closed) closed.ariaExpanded = 'false';
   opener = undefined;
-  return closed;
+  if (hadFocus) closed?.focus({ preventScroll: true });
+  return closed !== undefined;
 }
 
 /** Opens the guestbook for a message about the song. */

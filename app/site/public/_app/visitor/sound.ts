@@ -14,7 +14,7 @@ const RETRIES_AT_ONCE = 2;
 const RETRIES_WHEN_THERE = 3;
 
 export interface SoundSteps {
-  /** Playing became paused, or the other way round. */
+  /** Playing became paused or began to wait, or the other way round. */
   switched(): void;
   moved(): void;
   /** The song can be heard, for the first time or again. */
@@ -36,6 +36,8 @@ let position = 0;
 let hasSounded = false;
 let isSounding = false;
 let isBroken = false;
+/** Nothing has come from the network that could be played. */
+let isStalled = false;
 let retries = 0;
 let movedAt = 0;
 let waiting: ReturnType<typeof setTimeout> | undefined;
@@ -48,7 +50,8 @@ export function openSound(wanted: SoundSteps): void {
   inUse = analysed;
   setInterval(watch, CHECK_MS);
   addEventListener('online', () => {
-    if (waiting) load();
+    // Also a request that is still on its way was made without a network.
+    if (isWaiting()) load();
   });
 }
 
@@ -83,6 +86,11 @@ export function toggleSound(): void {
 
 export function isPlaying(): boolean {
   return address !== '' && !inUse.paused;
+}
+
+/** Whether the song should be heard and isn't: it is on its way, or the network is gone. */
+export function isWaiting(): boolean {
+  return isPlaying() && (isStalled || !isSounding);
 }
 
 /** In seconds. */
@@ -132,10 +140,13 @@ function makeElement(): HTMLAudioElement {
   });
   on('playing', () => {
     isSounding = hasSounded = true;
+    isStalled = false;
     retries = 0;
     movedAt = performance.now();
     steps.sounded();
+    steps.switched();
   });
+  on('waiting', tellStalled);
   on('timeupdate', () => {
     // Setting the address tells of a position 0, which is not where the song broke off.
     if (!isSounding) return;
@@ -170,6 +181,9 @@ function watch(): void {
 
 async function fail(): Promise<void> {
   isBroken = true;
+  // A song that was paused meanwhile is fetched again when the visitor goes on with it.
+  if (inUse.paused) return;
+  tellStalled();
   movedAt = performance.now();
   const mine = ++turn;
   if ((hasSounded && retries < RETRIES_AT_ONCE) || !navigator.onLine) return wait();
@@ -177,6 +191,11 @@ async function fail(): Promise<void> {
   if (mine !== turn) return;
   if (file === 'unreachable' || (file === 'there' && retries < RETRIES_WHEN_THERE)) wait();
   else steps.lost();
+}
+
+function tellStalled(): void {
+  isStalled = true;
+  steps.switched();
 }
 
 async function lookForFile(): Promise<'there' | 'gone' | 'unreachable'> {

@@ -1,9 +1,6 @@
-// The globals that the site's scripts share. Each is a classic script of its own, so this is how they find one another.
-import type { PageData } from '../../../src/page/pagedata-types.ts';
-
-/** Texts by key. */
-export type TextTable = Record<string, string>;
-export type TextParams = Record<string, string | number | null | undefined>;
+// The global through which the site's scripts find one another, since each is a classic script of its own. The members
+// here are those of the texts; every other script declares its own beside its code.
+import type { TextParams, TextTable } from '../../../../common/texts.ts';
 
 /** An error as the site answers it: the code is a text key. */
 export interface SiteError {
@@ -12,7 +9,6 @@ export interface SiteError {
 }
 
 declare global {
-  /** Grows by the members of each further script, which declares them beside its own code. */
   interface TvrGlobal {
     /** The offered languages with their own names, in the order of the language chooser. */
     LANGS: Record<string, string>;
@@ -33,30 +29,7 @@ declare global {
     setLang(code: string, remember?: boolean): Promise<string>;
     langSelect(box: HTMLElement | null | undefined, after: () => void): void;
     missingKeys(code?: string): string[];
-
-    /** Set by the visitor page. */
-    data?: PageData;
-    genreName?(key: string): string;
-    render?(keep?: boolean): void;
-  }
-
-  /** The mini-games, once their script is there. */
-  interface TvrGames {
-    open(options: {
-      box: HTMLElement;
-      base: string;
-      rank: { r: string; rt: string; w: string } | null;
-      /** Seven levels of the music, from 0 to 1. */
-      levels(): number[];
-      onClose(): void;
-    }): void;
-    pause(): void;
-    close(quiet?: boolean): void;
-    /** A game's panel is up, and whether its game is over. */
-    active: boolean;
-    ended: boolean;
   }
 
   var TVR: TvrGlobal;
-  var TVR_GAMES: TvrGames | undefined;
 }

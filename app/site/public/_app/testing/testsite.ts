@@ -8,12 +8,12 @@ import type { BrowserContextOptions, Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
 import { launchBrowser } from '../../../../../local/browser.ts';
 import { tone } from '../../../../../local/mp3.ts';
-import { type Client, type Site, startSite } from '../../../../../local/site/index.ts';
-import { addSong, artistOf, expectOk } from '../../../../../local/site/seed.ts';
+import type { Client, Site } from '../../../../../local/site/index.ts';
+import { loneSite } from '../../../../../local/site/ready.ts';
+import { addSong, expectOk } from '../../../../../local/site/seed.ts';
 
 /** The site counts no plays of robots, and Chromium without a window calls itself one. */
 const AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36';
-const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const RATE = 44_100;
 
 export interface TestSite {
@@ -57,8 +57,7 @@ export async function openTestSite(
   songs: TestSong[],
   albums?: (artist: Client, ids: Map<string, string>) => Promise<unknown>,
 ): Promise<TestSite> {
-  const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN } });
-  const artist = artistOf(site, TOKEN);
+  const { site, artist } = await loneSite();
   const ids = new Map<string, string>();
   for (const { title, seconds = 30, hz = 440, lyrics, fields } of songs) {
     const song = { title, duration: Math.max(30, seconds), ...fields };

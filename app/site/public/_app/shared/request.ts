@@ -1,0 +1,52 @@
+// Requests to the site. What it refuses, and what never reaches it, comes back as an error that `errText` can put into
+// words.
+import type { TextParams } from '../../../../common/texts.ts';
+import type { SiteError } from './tvr.ts';
+
+export class Refusal extends Error implements SiteError {
+  constructor(
+    /** The answer's; 0 when there was none. */
+    readonly status: number,
+    readonly code: string,
+    readonly params?: TextParams,
+  ) {
+    super(code);
+  }
+}
+
+export interface Asking extends RequestInit {
+  /** Sent as the body. */
+  json?: unknown;
+}
+
+/** The site's answer. An empty one is an empty record. */
+export async function ask<T extends object>(path: string, { json, ...options }: Asking = {}): Promise<Partial<T>> {
+  const headers = new Headers({ accept: 'application/json', ...(options.headers as Record<string, string>) });
+  if (json !== undefined) {
+    headers.set('content-type', 'application/json');
+    options.body = JSON.stringify(json);
+  }
+  const { status, ok, text } = await send(path, { credentials: 'same-origin', ...options, headers });
+  const said = readRecord(text);
+  if (ok && said['ok'] !== false) return said as Partial<T>;
+  const { code, params } = (said['error'] ?? {}) as SiteError;
+  throw new Refusal(status, code ?? (status === 404 ? 'err.not_found' : 'err.server'), params ?? {});
+}
+
+async function send(path: string, options: RequestInit): Promise<{ status: number; ok: boolean; text: string }> {
+  try {
+    const answer = await fetch(path, options);
+    return { status: answer.status, ok: answer.ok, text: await answer.text() };
+  } catch {
+    throw new Refusal(0, 'err.network');
+  }
+}
+
+function readRecord(text: string): Record<string, unknown> {
+  try {
+    const said = JSON.parse(text) as unknown;
+    return typeof said === 'object' && said !== null ? (said as Record<string, unknown>) : {};
+  } catch {
+    return {};
+  }
+}
