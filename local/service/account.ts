@@ -2,6 +2,7 @@
 // address works here: a new one makes a new member.
 import { createHash, randomBytes } from 'node:crypto';
 import { html } from '../../app/common/html.ts';
+import { addressUnder } from './handles.ts';
 import type { Call } from './loopback.ts';
 import { COOKIE, logIn, newMember, signedIn, tokenOf, type Who, whoIs } from './members.ts';
 import { page, redirect, styleSheet } from './pages.ts';
@@ -42,14 +43,14 @@ ${wrong && html`<span class="wrong" role="alert">${wrong}</span>`}<button>Log in
     'GET /assets/page.css': styleSheet,
 
     'GET /': (call) => {
-      const songs = state.sites.filter((site) => site.catalog);
+      const sites = state.sites.filter((site) => site.catalog);
       return page(
         'Tavrin',
-        `The service on your own computer, with ${world.published.snapshot().tracks.length} songs.`,
-        songs.length > 0 &&
-          html`<ul>${songs.map(
+        `The service on your own computer, with ${songs(world.published.snapshot().tracks.length)}.`,
+        sites.length > 0 &&
+          html`<ul>${sites.map(
             (site) =>
-              html`<li><a href="${site.url}/">${site.name}</a><span>${site.catalog!.tracks.length} songs</span></li>`,
+              html`<li><a href="${site.handle ? addressUnder(world, site.handle) : site.url}/">${site.name}</a><span>${songs(site.catalog!.tracks.length)}</span></li>`,
           )}</ul>`,
         whoIs(world, call)
           ? html`<a class="button quiet" href="/account">My account</a>`
@@ -146,21 +147,34 @@ ${wrong && html`<span class="wrong" role="alert">${wrong}</span>`}<button>Log in
       return redirect('/account');
     },
 
+    'GET /m/*': (_call, handle) => {
+      const member = state.members.find((one) => one.handle === handle);
+      if (!member) return { ...page('Not here', 'There is no such member.'), status: 404 };
+      const open = member.playlists.filter((list) => list.is_public);
+      return page(
+        member.name,
+        open.length ? 'Public playlists' : 'No public playlists yet.',
+        html`<ul>${open.map((list) => html`<li>${list.title}<span>${songs(list.track_ids.length)}</span></li>`)}</ul>`,
+      );
+    },
+
     'GET /playlist/*': (_call, id) => {
       const { playlists, tracks } = world.published.snapshot();
       const list = playlists.find((one) => String(one.id) === id);
       if (!list) return { ...page('Not here', 'There is no such playlist.'), status: 404 };
       const wanted = new Map(tracks.filter((track) => list.tr.includes(track.id)).map((track) => [track.id, track]));
-      const songs = list.tr.flatMap((one) => wanted.get(one) ?? []);
+      const listed = list.tr.flatMap((one) => wanted.get(one) ?? []);
       return page(
         list.t,
-        `${songs.length} songs`,
-        html`<ul>${songs.map((song) => html`<li>${song.t}<span>${song.a}</span></li>`)}</ul>`,
+        songs(listed.length),
+        html`<ul>${listed.map((song) => html`<li>${song.t}<span>${song.a}</span></li>`)}</ul>`,
       );
     },
   };
   return { routes, confirmLink };
 }
+
+const songs = (count: number) => `${count} ${count === 1 ? 'song' : 'songs'}`;
 
 /** A path of this service; anything else gives the front page. */
 function ownPath(path: string | null | undefined): string {

@@ -1,4 +1,8 @@
 // What everybody may read: the lists for artist sites, flags, avatars, default pictures, and the demo's songs.
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Snapshot } from '../../app/common/snapshot.ts';
+import AI_TOOLS from '../../app/site/public/_app/ai-tools.json' with { type: 'json' };
 import { GENRES } from '../demo/genres.ts';
 import { serveAudio, serveFile, serveWords } from './demo.ts';
 import type { Reply } from './loopback.ts';
@@ -14,9 +18,16 @@ export function documentRoutes(world: World): Routes {
     'GET /api/v1/versions.json': (call) => tagged(call, world.documents.versions),
     'GET /api/v1/genres.json': (call) => tagged(call, { genres: GENRES }),
 
+    'GET /api/v1/ai-tools.json': (call) => tagged(call, AI_TOOLS),
+
     'GET /guestbook/keys-v1.json': () => ({ json: { v: 1, keys: { [KEY_ID]: publicKey(passKey(world)) } } }),
-    'GET /guestbook/blocked-v1.json': () => ({ json: { m: [], before: {} } }),
-    'GET /guestbook/closed-v1.json': () => ({ json: { s: [] } }),
+    'GET /guestbook/blocked-v1.json': () => ({ json: world.documents.blocked }),
+    'GET /guestbook/closed-v1.json': () => ({ json: world.documents.closed }),
+
+    'GET /app/*': (call, name) => {
+      const folder = world.options.packages;
+      return folder && /^tvr-site-[\d.]+\.zip$/.test(name!) ? serveFile(call, join(folder, name!)) : { status: 404 };
+    },
 
     'GET /img/default/*': (call, name) => {
       const number = /^(\d{5})\.webp$/.exec(name!)?.[1];
@@ -35,6 +46,15 @@ export function documentRoutes(world: World): Routes {
     'GET /demo/*/a/*': (call, piece, key) => serveAudio(call, piece!, key!, world.options.audioDir),
     'GET /demo/*/words': (_call, piece) => serveWords(piece!, world.options.audioDir),
   };
+}
+
+/** What the snapshot says about the newest package in the folder. */
+export function newestPackage(folder: string, home: string): Snapshot['site_pkg'] {
+  const records = readdirSync(folder).filter((name) => /^tvr-site-[\d.]+\.json$/.test(name));
+  const newest = records.sort(new Intl.Collator('en', { numeric: true }).compare).at(-1);
+  if (!newest) return undefined;
+  const record = JSON.parse(readFileSync(join(folder, newest), 'utf8'));
+  return { ...record, url: `${home}/app/${newest.replace(/json$/, 'zip')}` };
 }
 
 async function picture(drawn: Promise<Buffer> | undefined): Promise<Reply> {

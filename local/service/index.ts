@@ -3,8 +3,9 @@
 // starts it in its own process, reads what arrived and chooses answers.
 import type { Snapshot } from '../../app/common/snapshot.ts';
 import { accountRoutes } from './account.ts';
-import { documentRoutes } from './documents.ts';
-import { throughHandle } from './handles.ts';
+import { chartRoutes } from './charts.ts';
+import { documentRoutes, newestPackage } from './documents.ts';
+import { addressUnder, throughHandle } from './handles.ts';
 import { type Call, type Loopback, listen, type Reply } from './loopback.ts';
 import { logIn, newMember } from './members.ts';
 import { playerRoutes } from './players.ts';
@@ -12,16 +13,13 @@ import { publisher } from './published.ts';
 import { command, gatherer, siteRoutes } from './sites.ts';
 import { type MemberRecord, openStore, type SiteRecord } from './state.ts';
 import { adminPass } from './tokens.ts';
-import { fail, find, type World } from './world.ts';
+import { type Documents, fail, find, type World } from './world.ts';
 
 export { type Answer, type Call, PortInUse } from './loopback.ts';
 export type { MemberRecord, SiteRecord } from './state.ts';
 
 /** Web pages exist under a language prefix, too; here they read the same. */
 const LANGUAGE = /^\/(?:ko|ja|zh-tw|es|pt-br|fr|de|it|ru|id|vi|th|tr|hi)(?:\/|$)/;
-
-/** Where the doubles lead the sub-domains of the service. */
-const SUB_DOMAIN = /^\/sub\/([a-z0-9-]+)(\/.*)$/;
 
 export type ServiceOptions = {
   /** 0 or nothing takes any free port. */
@@ -32,6 +30,8 @@ export type ServiceOptions = {
   catalog?: Snapshot | ((home: string) => Snapshot);
   /** The recordings of the demo catalog, as `local/demo/music` renders them. Without them its songs are tones. */
   audioDir?: string;
+  /** The folder into which `scripts/pack-site.mjs` packed new versions of the artist site. The newest is announced. */
+  packages?: string;
   /** Texts of song prompts by track number, for songs of the given catalog. */
   prompts?: Record<number, string>;
 };
@@ -59,8 +59,9 @@ export type Service = Loopback & {
   publish(changes?: Partial<Snapshot>): void;
   /** Whether plays batches are answered with a ticket. */
   tickets: boolean;
-  /** The documents that sites read: extra fields (none: 404), and the newest versions. */
-  documents: { fields?: object; versions: object };
+  documents: Documents;
+  /** Where a browser on this computer finds the site with this handle. */
+  under(handle: string): string;
   addMember(member: NewMember): MemberRecord;
   /** Signs the member in without the login page. */
   signIn(email: string): Session;
@@ -92,16 +93,23 @@ export async function startService(options: ServiceOptions = {}): Promise<Servic
     state,
     home,
     published: publisher(given, state, home),
-    documents: { versions: {} },
+    documents: { versions: {}, blocked: { m: [], before: {} }, closed: { s: [] } },
     tickets: true,
     refused: [],
     gather,
   };
+  if (options.packages) world.published.renew({ site_pkg: newestPackage(options.packages, home) });
   const account = accountRoutes(world);
-  const routes = { ...siteRoutes(world), ...playerRoutes(world), ...documentRoutes(world), ...account.routes };
+  const routes = {
+    ...siteRoutes(world),
+    ...playerRoutes(world),
+    ...documentRoutes(world),
+    ...chartRoutes(world),
+    ...account.routes,
+  };
   handle = (call) => {
-    const sub = SUB_DOMAIN.exec(call.path);
-    if (sub) return throughHandle(world, call, sub[1]!, sub[2]!);
+    const site = throughHandle(world, call);
+    if (site) return site;
     const answer = find(routes, call) ?? find(routes, { ...call, path: call.path.replace(LANGUAGE, '/') });
     return answer ? answer() : fail(404, 'err.not_found');
   };
@@ -134,6 +142,7 @@ export async function startService(options: ServiceOptions = {}): Promise<Servic
     documents: world.documents,
     refused: world.refused,
     gathered,
+    under: (handle) => addressUnder(world, handle),
     snapshot: world.published.snapshot,
     publish: world.published.renew,
     addMember: (member) => newMember(world, member),

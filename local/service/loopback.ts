@@ -15,8 +15,12 @@ export type Call = {
   /** The path alone, still encoded. */
   path: string;
   query: Record<string, string>;
+  /** The query as it stood in the address, with its question mark. */
+  search: string;
   headers: Record<string, string>;
   body: string;
+  /** The body as it came, for what is no text. */
+  bytes: Buffer<ArrayBuffer>;
   /** The body read as JSON; undefined when it isn't any. */
   json: unknown;
   /** The status it was answered with; 0 while there is no answer. */
@@ -38,6 +42,8 @@ export type Answer = Reply & {
   hang?: boolean;
   /** Breaks the connection without an answer. */
   cut?: boolean;
+  /** Does what is asked, then breaks the connection before the answer. */
+  lose?: boolean;
   /** For so many requests; without it until it is taken back. */
   times?: number;
 };
@@ -78,6 +84,7 @@ export async function listen(port: number, handle: (call: Call) => Reply | Promi
     if (set?.cut) return void request.socket.destroy();
     const own = set && (set.status || set.json !== undefined || set.body !== undefined || set.headers);
     const reply = own ? set : await answerOf(handle, call);
+    if (set?.lose) return void request.socket.destroy();
     call.status = reply.status ?? 200;
     send(response, reply, call.method === 'HEAD');
     for (const wake of waiting.splice(0)) wake();
@@ -147,14 +154,17 @@ async function readCall(request: IncomingMessage): Promise<Call | undefined> {
   const address = new URL(request.url ?? '/', `http://${HOST}`);
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(request.headers)) headers[name] = String(value);
-  const body = Buffer.concat(chunks).toString('utf8');
+  const bytes = Buffer.concat(chunks);
+  const body = bytes.toString('utf8');
   return {
     at: Date.now(),
     method: request.method ?? 'GET',
     path: address.pathname,
     query: Object.fromEntries(address.searchParams),
+    search: address.search,
     headers,
     body,
+    bytes,
     json: parse(body),
     status: 0,
   };

@@ -10,6 +10,8 @@ const { values } = parseArgs({
     /** How many songs the demo catalog has, and where its recordings lie. */
     tracks: { type: 'string', default: '900' },
     audio: { type: 'string' },
+    /** Where `scripts/pack-site.mjs` puts its packages. */
+    packages: { type: 'string' },
   },
 });
 
@@ -18,6 +20,7 @@ try {
     port: Number(values.port),
     data: values.data,
     audioDir: values.audio,
+    packages: values.packages,
     catalog: (home) => demoCatalog(home, Number(values.tracks), values.audio),
   });
   console.log(`The service answers at ${service.url}`);

@@ -26,6 +26,7 @@ export function newMember(world: World, given: NewMember): MemberRecord {
     gameRank: given.gameRank ?? false,
     since: Date.now(),
     likes: [],
+    heard: [],
     playlists: [],
   };
   world.state.members.push(member);

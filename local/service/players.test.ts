@@ -47,6 +47,31 @@ describe('the snapshot', () => {
   });
 });
 
+describe('the chart files', () => {
+  const unpacked = async (path: string) => {
+    const answer = await fetch(`${service.snapshot().chartsx!.u}${path}`);
+    return { tag: answer.headers.get('etag')!, json: JSON.parse(gunzipSync(await answer.arrayBuffer()).toString()) };
+  };
+
+  it('are all there as the index says, the daily one with the songs of the snapshot', async () => {
+    const { charts } = (await unpacked('now/index.json.gz')).json;
+    expect(charts.map((one: { kind: string }) => one.kind)).toEqual(
+      expect.arrayContaining(['global', 'rising', 'country', 'language', 'genre']),
+    );
+    for (const { period, kind, scope, size, at } of charts) {
+      const { json } = await unpacked(`${period}/now/${kind}${scope && `-${scope}`}.json.gz`);
+      expect(json).toMatchObject({ v: 1, period, kind, scope, size, made: at });
+      expect(json.rows).toHaveLength(size);
+    }
+    const { json, tag } = await unpacked('daily/now/global.json.gz');
+    const { global } = service.snapshot().charts;
+    expect(json.rows.slice(0, global.length).map((row: number[]) => row[1])).toEqual(global);
+    const again = { headers: { 'if-none-match': tag } };
+    expect((await fetch(`${service.url}/charts/daily/now/global.json.gz`, again)).status).toBe(304);
+    expect((await fetch(`${service.url}/charts/daily/now/country-zz.json.gz`)).status).toBe(404);
+  });
+});
+
 describe('plays and likes', () => {
   const play = { track_id: 100001, played_seconds: 31, ago: 5, source: 'album' };
   const send = async (fields: object, session?: Session) =>
@@ -82,6 +107,13 @@ describe('plays and likes', () => {
     ['an empty ticket', { session: null }, 'session'],
   ])('are refused: %s', async (_what, fields, field) => {
     expect(await send(fields)).toEqual({ ok: false, error: { code: 'err.request.invalid', params: { field } } });
+  });
+
+  it('takes no batch for a login that has ended', async () => {
+    service.addMember({ email: 'mia@example.com' });
+    const member = service.signIn('mia@example.com');
+    service.signOut('mia@example.com');
+    expect(await send({}, member)).toMatchObject({ ok: false, error: { code: 'err.auth.required' } });
   });
 
   it('judges game scores', async () => {
@@ -174,6 +206,18 @@ describe('a member', () => {
     const { keys } = (await ask('/guestbook/keys-v1.json')).json;
     const key = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x: keys[fields.k] }, format: 'jwk' });
     expect(verify(null, Buffer.from(payload), key, Buffer.from(signature, 'base64url'))).toBe(true);
+  });
+
+  it('asks for a free handle, and joins the ranking of the games', async () => {
+    const { handle } = service.addMember({ email: 'mia@example.com', handle: 'mia' });
+    service.addMember({ email: 'ben@example.com', handle: 'ben' });
+    const session = service.signIn('mia@example.com');
+    const check = async (wish: string) => (await ask(`/api/v1/me/handle?h=${wish}`, undefined, session)).json;
+    expect(await check('wind')).toMatchObject({ ok: true, free: true, mine: false, code: null });
+    expect(await check(handle)).toMatchObject({ free: false, mine: true, code: 'handle.err.mine' });
+    expect(await check('ben')).toMatchObject({ free: false, mine: false, code: 'handle.err.taken' });
+    expect((await ask('/api/v1/me/game-rank', { on: true }, session)).json).toEqual({ ok: true, game_rank: true });
+    expect((await ask('/api/v1/me', undefined, session)).json.member.game_rank).toBe(true);
   });
 
   it('sees prompts that are public', async () => {

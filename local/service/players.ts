@@ -1,9 +1,10 @@
 // The side that the players see: plays and likes, the member record, playlists, song prompts and passes.
 import { randomBytes } from 'node:crypto';
 import type { Call } from './loopback.ts';
-import { artistPass, meAnswer, playlistAnswer, signedIn, whoIs } from './members.ts';
+import { artistPass, meAnswer, playlistAnswer, signedIn, tokenOf, whoIs } from './members.ts';
+import { whyNot } from './sites.ts';
 import type { MemberRecord } from './state.ts';
-import { notePlay } from './stats.ts';
+import { likesOf, notePlay } from './stats.ts';
 import { adminPass } from './tokens.ts';
 import { fail, invalid, jsonBody, ok, type Routes, sitesOf, type World } from './world.ts';
 
@@ -33,9 +34,11 @@ export function playerRoutes(world: World): Routes {
       const batch = readBatch(call);
       if (typeof batch === 'string') return invalid(batch);
       const member = whoIs(world, call)?.member;
+      if (!member && tokenOf(call)) return fail(401, 'err.auth.required');
       const listener = `${member?.id ?? ''}|${batch.device}`;
       const counts = !!batch.session && state.tickets[listener] === batch.session;
       for (const play of batch.plays) notePlay(state, play.track_id, Date.now() - play.ago * 1000, counts);
+      if (member && counts) member.heard = [...(member.heard ?? []), ...batch.plays.map((play) => play.track_id)];
       like(member, batch.device, batch.likes);
       if (world.tickets) state.tickets[listener] = randomBytes(18).toString('base64url');
       store.save();
@@ -44,6 +47,19 @@ export function playerRoutes(world: World): Routes {
         plays: batch.plays.map(() => ({ counted: counts })),
         ...(batch.games && { games: batch.games.map((score) => judge(member, score)) }),
       });
+    },
+
+    // Visitors of artist sites like songs there; their browsers ask as plain text, without cookies.
+    'POST /api/v1/likes': (call) => {
+      const { site, key, device_id, liked } = (call.json ?? {}) as Record<string, unknown>;
+      const headers = { 'access-control-allow-origin': '*' };
+      const track_id = state.sites.find((one) => one.id === site)?.tracks[String(key)];
+      if (!track_id) return { ...fail(404, 'err.not_found'), headers };
+      if (typeof device_id !== 'string' || !DEVICE.test(device_id)) return { ...invalid('device_id'), headers };
+      if (typeof liked !== 'boolean') return { ...invalid('liked'), headers };
+      like(undefined, device_id, [{ track_id, liked }]);
+      store.save();
+      return { ...ok({ likes: likesOf(state).get(track_id) ?? 0 }), headers };
     },
 
     'GET /api/v1/me/playlists': signedIn(world, ({ member }) =>
@@ -91,6 +107,20 @@ export function playerRoutes(world: World): Routes {
       const site = sitesOf(state, member).find((one) => String(one.number) === number);
       if (!site) return fail(404, 'err.not_found');
       return ok({ url: `${site.url}/admin/#pass=${adminPass(site, jsonBody(call)?.['keep'] === true)}` });
+    }),
+
+    'GET /api/v1/me/handle': signedIn(world, ({ member }, call) => {
+      const handle = (call.query['h'] ?? '').trim().toLowerCase();
+      const code = whyNot(world, handle, member.handle);
+      return ok({ handle, free: !code, mine: member.handle === handle, code });
+    }),
+
+    'POST /api/v1/me/game-rank': signedIn(world, ({ member }, call) => {
+      const on = jsonBody(call)?.['on'];
+      if (typeof on !== 'boolean') return invalid('on');
+      member.gameRank = on;
+      store.save();
+      return ok({ game_rank: on });
     }),
 
     'POST /api/v1/me/verify-email': signedIn(world, ({ member }) => {

@@ -79,7 +79,9 @@ function join(base: Snapshot, state: State, home: string): Snapshot {
     if (place) track.r = place;
   }
   const { playlists, members } = listsOf(state, home);
+  const chartsx = { u: `${home}/charts/`, rt: digest(`${all.length} ${JSON.stringify(charts)}`) };
   return {
+    ...(charts.global.length > 0 && { chartsx }),
     ...base,
     base: home,
     tracks: all,

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -219,20 +220,37 @@ describe('an address of its own', () => {
     expect((await post(`/sites/${id}/handle`, { handle: 'mina-room' }, SECRET)).status).toBe(429);
   });
 
-  it('hands visitors of the handle on to the site', async () => {
+  it.each([
+    ['the public address', (path: string) => `/sub/mina${path}`, 'https://mina.tavrin.com', 'service.test'],
+    ['an address of this computer', (path: string) => path, 'http://mina.localhost:27210', 'mina.localhost:27210'],
+  ])('hands visitors on to the site from %s', async (_what, path, visited, host) => {
     const id = await register();
     await post(`/sites/${id}/handle`, { handle: 'mina' }, SECRET);
-    site.answer('POST /api/like', { json: { ok: true }, headers: { 'set-cookie': ['a=1', 'b=2'] } });
-    const answer = await fetch(`${service.url}/sub/mina/api/like?x=1`, {
-      method: 'POST',
-      headers: { origin: 'https://mina.tavrin.com', cookie: 'c=3' },
-      body: '{"id":"t_1"}',
+    site.answer('PUT /api/look', { json: { ok: true }, headers: { 'set-cookie': ['a=1', 'b=2'] } });
+    const picture = Buffer.from([0xff, 0xd8, 0x00, 0x80]);
+    const headers = { host, origin: visited, referer: `${visited}/admin/?x`, cookie: 'c=3', 'x-tvr-color': 'ff8800' };
+    const [status, cookies] = await new Promise<unknown[]>((resolve, reject) => {
+      const options = {
+        port: service.port,
+        host: '127.0.0.1',
+        method: 'PUT',
+        path: path('/api/look?q=a%20b'),
+        headers,
+      };
+      const call = request(options, (answer) => resolve([answer.statusCode, answer.headers['set-cookie']]));
+      call.on('error', reject).end(picture);
     });
-    expect([await answer.json(), answer.headers.getSetCookie()]).toEqual([{ ok: true }, ['a=1', 'b=2']]);
-    expect(site.calls('POST /api/like')[0]).toMatchObject({
-      query: { x: '1' },
-      headers: { origin: site.url, cookie: 'c=3', 'x-forwarded-host': 'mina.tavrin.com' },
-      json: { id: 't_1' },
+    expect([status, cookies]).toEqual([200, ['a=1', 'b=2']]);
+    expect(site.calls('PUT /api/look')[0]).toMatchObject({
+      search: '?q=a%20b',
+      headers: {
+        origin: site.url,
+        referer: `${site.url}/admin/?x`,
+        cookie: 'c=3',
+        'x-tvr-color': 'ff8800',
+        'x-forwarded-host': 'mina.tavrin.com',
+      },
+      bytes: picture,
     });
   });
 
@@ -271,6 +289,37 @@ it('tells the artist how often the songs were heard', async () => {
     ],
   });
   expect(service.snapshot().charts).toMatchObject({ global: [heard], mv: { global: ['n'] } });
+});
+
+it('counts the likes that visitors give on the site', async () => {
+  const id = await register();
+  site.catalog = catalog(id, [track('t_1')]);
+  await post('/ping', { site_id: id }, SECRET);
+  await service.gathered();
+  const like = async (changes: object) => {
+    const body = JSON.stringify({ site: id, key: 't_1', device_id: 'visitor-0001', liked: true, ...changes });
+    const answer = await fetch(`${service.api}/likes`, { method: 'POST', body });
+    expect(answer.headers.get('access-control-allow-origin')).toBe('*');
+    return answer.json();
+  };
+  expect(await like({})).toEqual({ ok: true, likes: 1 });
+  expect(await like({ device_id: 'visitor-0002' })).toEqual({ ok: true, likes: 2 });
+  expect(await like({ liked: false })).toEqual({ ok: true, likes: 1 });
+  expect(await like({ key: 't_2' })).toMatchObject({ ok: false });
+});
+
+it('announces the newest package of the artist site', async () => {
+  const packages = mkdtempSync(join(tmpdir(), 'packages-'));
+  for (const v of ['3.9.0', '3.70.0']) {
+    writeFileSync(join(packages, `tvr-site-${v}.json`), JSON.stringify({ v, url: 'https://elsewhere.example/' }));
+    writeFileSync(join(packages, `tvr-site-${v}.zip`), `archive ${v}`);
+  }
+  const own = await startService({ packages });
+  const { site_pkg } = own.snapshot();
+  expect(site_pkg).toEqual({ v: '3.70.0', url: `${own.url}/app/tvr-site-3.70.0.zip` });
+  expect(await (await fetch(site_pkg!.url)).text()).toBe('archive 3.70.0');
+  await own.close();
+  rmSync(packages, { recursive: true });
 });
 
 it('asks only unconfirmed members to confirm their email', async () => {

@@ -3,6 +3,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { SERVICE_ORIGIN } from '../../app/common/service.ts';
 import { readCatalog, type SiteCatalog } from './catalog.ts';
+import { hostOf } from './handles.ts';
 import type { Call, Reply } from './loopback.ts';
 import { tintOf } from './pictures.ts';
 import type { SiteRecord } from './state.ts';
@@ -72,7 +73,7 @@ export function siteRoutes(world: World): Routes {
       const wish = call.query['h'];
       if (wish === undefined) return ok(handleOf(site));
       const handle = wish.trim().toLowerCase();
-      const code = whyNot(world, site, handle);
+      const code = whyNot(world, handle, site.handle);
       return ok({ ...handleOf(site), check: { handle, free: !code, code } });
     }),
 
@@ -80,7 +81,7 @@ export function siteRoutes(world: World): Routes {
       const wish = jsonBody(call)?.['handle'];
       if (typeof wish !== 'string') return invalid('handle');
       const handle = wish.trim().toLowerCase();
-      const code = whyNot(world, site, handle);
+      const code = whyNot(world, handle, site.handle);
       if (code) return fail(code === 'handle.err.format' ? 400 : 409, code);
       const next = nextChange(site);
       if (next) return fail(429, 'err.rate_limited', { next_change: next });
@@ -182,6 +183,7 @@ async function fetchCatalog(world: World, site: SiteRecord): Promise<string | un
   for (const album of catalog.albums) site.albums[album.id] ??= world.store.next();
   await fetchPrompts(world, site, catalog);
   await fetchTints(world, site, catalog);
+  Object.assign(site, { name: catalog.site.name, artist: catalog.site.artist_name });
   site.catalog = catalog;
   site.tag = answer.headers.get('etag') ?? undefined;
   world.store.save();
@@ -259,7 +261,7 @@ function isSiteUrl(url: string): boolean {
 
 function handleOf(site: SiteRecord) {
   const { handle } = site;
-  const url = handle ? `https://${handle}.${new URL(SERVICE_ORIGIN).host}` : '';
+  const url = handle ? `https://${hostOf(handle)}` : '';
   return { handle: handle ?? null, url, live: !!handle, next_change: nextChange(site) };
 }
 
@@ -268,11 +270,12 @@ function nextChange(site: SiteRecord): string | null {
   return next > Date.now() ? new Date(next).toISOString() : null;
 }
 
-function whyNot(world: World, site: SiteRecord, handle: string): string | null {
+/** Why nobody else than its owner can have the handle; nothing when it is free. */
+export function whyNot({ state }: World, handle: string, own: string | undefined): string | null {
   if (!HANDLE.test(handle)) return 'handle.err.format';
-  if (site.handle === handle) return 'handle.err.mine';
+  if (own === handle) return 'handle.err.mine';
   if (RESERVED.includes(handle)) return 'handle.err.reserved';
-  return world.state.sites.some((one) => one.handle === handle) ? 'handle.err.taken' : null;
+  return [...state.sites, ...state.members].some((one) => one.handle === handle) ? 'handle.err.taken' : null;
 }
 
 function isBearer(call: Call, secret: string): boolean {

@@ -44,6 +44,8 @@ export type MemberRecord = {
   gameRank: boolean;
   since: number;
   likes: number[];
+  /** Songs whose plays counted, oldest first. */
+  heard: number[];
   playlists: PlaylistRecord[];
 };
 

@@ -40,6 +40,20 @@ it('brings a song from the artist to the listeners', async () => {
   expect((await fetch(track.u)).headers.get('content-type')).toBe('audio/mpeg');
 });
 
+it('lets the artist in through a handle, and nobody from elsewhere', async () => {
+  service.sites[0]!.handle = 'mina';
+  const enter = async (origin: string) => {
+    const answer = await fetch(`${service.url}/sub/mina/api/auth/login`, {
+      method: 'POST',
+      headers: { origin, 'content-type': 'application/json' },
+      body: JSON.stringify({ email: 'mia@example.com', password: 'abc123' }),
+    });
+    return [answer.status, answer.headers.getSetCookie().some((cookie) => cookie.startsWith('tvr_s='))];
+  };
+  expect(await enter('https://mina.tavrin.com')).toEqual([200, true]);
+  expect(await enter('https://mina.tavrin.com.example')).toEqual([403, false]);
+});
+
 it('opens the admin screen with a pass, once', async () => {
   const token = service.adminUrl(service.sites[0]!.id).split('#pass=')[1];
   const enter = () => site.client().ask('POST', '/api/auth/pass', { token }, { 'x-tvr-client': 'pc' });

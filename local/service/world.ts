@@ -5,6 +5,17 @@ import type { Call, Reply } from './loopback.ts';
 import type { Published } from './published.ts';
 import type { MemberRecord, SiteRecord, State, Store } from './state.ts';
 
+/** What everybody may read, and a test may change. */
+export type Documents = {
+  /** Extra fields of songs and albums; without any the answer is 404. */
+  fields?: object;
+  versions: object;
+  /** Members who may not write into guestbooks, and those whose passes count only from a time (Unix seconds) on. */
+  blocked: { m: number[]; before: Record<string, number> };
+  /** Sites whose guestbook is closed. */
+  closed: { s: string[] };
+};
+
 export type World = {
   options: ServiceOptions;
   store: Store;
@@ -12,7 +23,7 @@ export type World = {
   /** The address of this service, without a slash at the end. */
   home: string;
   published: Published;
-  documents: { fields?: object; versions: object };
+  documents: Documents;
   /** Whether a plays batch is answered with a ticket. */
   tickets: boolean;
   refused: { site: string; reason: string }[];
@@ -56,7 +67,7 @@ export function tagged(call: Call, document: object | undefined): Reply {
   if (!document) return { status: 404 };
   const tag = `"${createHash('sha256').update(JSON.stringify(document)).digest('hex').slice(0, 16)}"`;
   if (call.headers['if-none-match'] === tag) return { status: 304, headers: { etag: tag } };
-  return { json: document, headers: { etag: tag } };
+  return { json: document, headers: { etag: tag, 'access-control-allow-origin': '*' } };
 }
 
 /** The body as an object; nothing when it isn't one or isn't announced as JSON. */

@@ -16,6 +16,8 @@ test.each([
 
 test('a prompt is cut after its blanks are gone', () => {
   expect(clean(`a   \n${'b'.repeat(5000)}`)).toBe(`a\n${'b'.repeat(2998)}`);
+  // A million blanks are looked at once, not once for each of them.
+  expect(clean(`a${' '.repeat(1_000_000)}b`)).toHaveLength(3000);
 });
 
 test('the service is asked no more often than needed', () => {

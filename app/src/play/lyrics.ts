@@ -2,8 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { asRecord } from '../base/files.ts';
 import { BASE, hasAccCookie, jsonOf, request, USER_AGENT } from '../base/http.ts';
-import type { PromptAnswer } from '../bridge/records.ts';
 import { handle } from '../bridge/serve.ts';
+import type { PromptAnswer } from './bridge.ts';
 import { songFile } from './media.ts';
 
 const LYRICS_MAX = 200_000;
@@ -48,7 +48,7 @@ export function clean(text: unknown): string {
   return String(text ?? '')
     .replace(/\r\n?/g, '\n')
     .replace(/[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/g, '')
-    .replace(/[ \t]+$/gm, '')
+    .replace(/(?<![ \t])[ \t]+$/gm, '')
     .trim()
     .slice(0, PROMPT_MAX);
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Ask, Call, Reply } from '../testing/doubles.ts';
@@ -95,6 +95,56 @@ test.each([
   service.answer = answer;
   expect(await box.sendBox()).toEqual({ ok: false, error });
   expect(box.pending()).toBe(4);
+});
+
+test('a batch whose answer got lost goes again word for word, also after a restart; newer plays follow', async () => {
+  const box = await started({ device: DEVICE, session: 'old', plays: plays(2), likes: { 5: true } });
+  service.answer = () => Promise.reject(new Error('timeout'));
+  await box.sendBox();
+  await ask('queuePlay', { track_id: 99, played_seconds: 50, source: 'chart' });
+  await ask('queueLike', 5, false);
+  vi.resetModules();
+  const next = await import('./outbox.ts');
+  service.answer = counting;
+  expect(await next.sendBox()).toEqual({ ok: true, sent: 5, counted: 3 });
+  const [lost, again, newer] = service.calls.map(({ options }) => options.body);
+  expect(again).toBe(lost);
+  expect(JSON.parse(String(newer))).toMatchObject({
+    session: 't2',
+    plays: [{ track_id: 99 }],
+    likes: [{ track_id: 5, liked: false }],
+  });
+  expect(onDisk()).toMatchObject({ plays: [], likes: {}, unanswered: null });
+  expect(statSync(file()).mode & 0o077).toBe(0);
+});
+
+test('what a listener leaves behind waits for that one; what nobody signed in had goes out without the login', async () => {
+  const box = await started({ device: DEVICE, plays: plays(1), likes: { 1: true } });
+  const sent = () =>
+    service.calls
+      .splice(0)
+      .flatMap(({ body, options }) => (body.likes as { track_id: number }[]).map((l) => [l.track_id, options.account]));
+  service.answer = () => ({ status: 503 });
+  for (const [track, member] of [
+    [2, 'mia'],
+    [3, 'ben'],
+  ] as const) {
+    if (track === 2) box.listenerIs('');
+    box.switchListener(member);
+    await ask('queueLike', track, true);
+    await box.sendBox();
+  }
+  service.calls.length = 0;
+  service.answer = counting;
+  await box.sendBox();
+  expect(sent()).toEqual([
+    [3, true],
+    [1, false],
+  ]);
+  expect(box.pending()).toBe(0);
+  box.switchListener('mia');
+  await vi.waitFor(() => expect(box.pending()).toBe(0));
+  expect(sent()).toEqual([[2, true]]);
 });
 
 test('a ticket given to the listener before is not kept for the one after', async () => {

@@ -1,13 +1,15 @@
 // Finished plays and likes wait here, in `outbox.json`, and go to the service in batches. The service answers each batch
-// with a ticket; plays count only when the next batch carries it.
+// with a ticket; plays count only when the next batch carries it. A batch whose answer got lost goes out again word for
+// word, so that the service knows it and gives the same answer. Every listener has a queue: what one of them left behind
+// waits until that one is back.
 
 import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
 import { BASE, jsonOf, request, USER_AGENT } from '../base/http.ts';
 import { messageOf, trace } from '../base/log.ts';
-import type { OutboxState, SendResult } from '../bridge/records.ts';
 import { handle, push } from '../bridge/serve.ts';
 import { onPollChanged, POLL } from '../catalog/snapshot.ts';
 import { onSettings, settings } from '../program/settings.ts';
+import type { OutboxState, SendResult } from './bridge.ts';
 
 const SEND_AT_PLAYS = 30;
 const PER_REQ = 60;
@@ -19,13 +21,31 @@ const FLUSH_MS = 5000;
 
 type QueuedPlay = { track_id: number; played_seconds: number; ended_at: number; source: string };
 
-export type Outbox = {
-  device: string | null;
+/** A request as the service gets it. */
+type Batch = {
+  device_id: string | null;
+  session?: string;
+  plays: { track_id: number; played_seconds: number; ago: number; source: string }[];
+  likes: { track_id: number; liked: boolean }[];
+  games?: unknown[];
+};
+
+type Queue = {
   /** The ticket of the last batch. */
   session: string | null;
   plays: QueuedPlay[];
   /** Track id to liked or no longer liked. */
   likes: Record<string, boolean>;
+  /** The batch under way, or the one that had no answer. Its plays and likes are still in the queue. */
+  unanswered: Batch | null;
+};
+
+export type Outbox = Queue & {
+  device: string | null;
+  /** Whose queue this is: a member's key, "" without a login, null as long as nobody has looked. */
+  member: string | null;
+  /** The queues of other listeners, by the same keys. */
+  left: Record<string, Queue>;
   sent_at: number;
   /** Kept by the features that own them, such as the score lines of the mini-games. */
   [more: string]: unknown;
@@ -40,10 +60,25 @@ let timer: ReturnType<typeof setInterval> | undefined;
 /** Counts the changes of listener and device. A ticket belongs to the listener who was there when its batch began. */
 let listener = 0;
 let scoreLines: (box: Outbox, now: number) => ScoreLines | null = () => null;
+let hearLike: (trackId: number, liked: boolean) => void = () => {};
+let identify: (loginRefused: boolean) => Promise<unknown> = async () => {};
 
 /** The mini-games say here which lines go with the first request of a send. */
 export function scoresFrom(lines: typeof scoreLines) {
   scoreLines = lines;
+}
+
+/**
+ * Asked before each request, so that none goes out in another one's name: calls `listenerIs` when the login in the
+ * cookie store is new, and fails while nobody can tell whose it is.
+ */
+export function identifiedBy(look: typeof identify) {
+  identify = look;
+}
+
+/** Hears of every heart that is set or taken back. */
+export function onLike(hear: typeof hearLike) {
+  hearLike = hear;
 }
 
 export function loadBox(): Outbox {
@@ -59,7 +94,11 @@ export function saveBox() {
   }
 }
 
-export const pending = () => loadBox().plays.length + Object.keys(loadBox().likes).length;
+/** What can go out now: the listener's own, and what was heard and liked here without a login. */
+export function pending(): number {
+  const { member, left } = loadBox();
+  return count(loadBox()) + (member ? count(left['']) : 0);
+}
 
 /** Whether a last send is worth waiting for. Without a ticket the plays wouldn't count. */
 export const hasUnsent = () => !!box?.session && pending() > 0;
@@ -70,11 +109,27 @@ export async function flushBox() {
   await Promise.race([sendBox(), new Promise((done) => setTimeout(done, FLUSH_MS))]);
 }
 
-/** The listener signed in or out: the ticket was the other one's. */
-export function switchListener() {
-  loadBox().session = null;
-  listener++;
+/** Says who is signed in. Another one than before gets a queue of their own. */
+export function listenerIs(member: string) {
+  const box = loadBox();
+  if (box.member === member) return;
+  if (box.member !== null) return switchListener(member);
+  box.member = member;
   saveBox();
+}
+
+/** The listener signed in or out: the ticket was the other one's. */
+export function switchListener(member = loadBox().member) {
+  const box = loadBox();
+  listener++;
+  box.session = null;
+  if (member !== box.member) {
+    const { session, plays, likes, unanswered } = box;
+    if (count(box)) box.left[box.member ?? ''] = { session, plays, likes, unanswered };
+    Object.assign(box, { ...queueFrom({}), ...box.left[member ?? ''], member });
+    delete box.left[member ?? ''];
+  }
+  changed();
   sendBox();
 }
 
@@ -96,58 +151,100 @@ async function send(): Promise<SendResult> {
 async function sendAll(sender: number): Promise<SendResult> {
   const box = loadBox();
   if (!box.device) return { ok: false, error: 'no device' };
-  box.plays = box.plays.filter((play) => Date.now() - play.ended_at < KEEP_MS);
-  let sent = 0;
-  let counted = 0;
-  let scores = scoreLines(box, Date.now());
-  do {
-    const now = Date.now();
-    const plays = box.session ? box.plays.slice(0, PER_REQ) : [];
-    const likes = Object.entries(box.likes)
-      .sort(([a], [b]) => Number(a) - Number(b))
-      .slice(0, LIKES_PER_REQ);
-    const answer = await api('/api/v1/plays/batch', {
-      device_id: box.device,
-      ...(box.session && { session: box.session }),
-      plays: plays.map(({ track_id, played_seconds, ended_at, source }) => ({
-        track_id,
-        played_seconds,
-        ago: Math.max(0, Math.floor((now - ended_at) / 1000)),
-        source,
-      })),
-      likes: likes.map(([id, liked]) => ({ track_id: Number(id), liked })),
-      ...(scores?.body.length && { games: scores.body }),
-    });
-    const json = asRecord(answer.json);
-    if (answer.status !== 200 || json.ok !== true) throw new Error(`batch ${answer.status}`);
-
-    scores?.answered(json.games);
-    scores = null;
-    box.plays.splice(0, plays.length);
-    for (const [id, liked] of likes) if (box.likes[id] === liked) delete box.likes[id];
-    sent += plays.length + likes.length;
-    if (plays.length && Array.isArray(json.plays)) counted += json.plays.filter((p) => asRecord(p).counted).length;
-    if (sender !== listener) break;
-    if (typeof json.session === 'string' && json.session) box.session = json.session;
-    saveBox();
-  } while (box.session && pending() > 0);
+  dropOld(box);
+  for (const [member, queue] of Object.entries(box.left)) {
+    dropOld(queue);
+    if (count(queue) === 0) delete box.left[member];
+  }
+  const total = { sent: 0, counted: 0 };
+  await identify(false);
+  if (sender === listener) await sendQueue(box.member, sender, total);
+  if (sender === listener && box.member && count(box.left[''])) await sendQueue('', sender, total);
   if (sender === listener) box.sent_at = Date.now();
   saveBox();
-  trace(`outbox sent ${sent} counted ${counted}`);
-  return { ok: true, sent, counted };
+  trace(`outbox sent ${total.sent} counted ${total.counted}`);
+  return { ok: true, ...total };
 }
 
-/** A call to the service in the member's name. */
-export async function api(path: string, body: object): Promise<{ status: number; json: unknown }> {
-  const answer = await request(BASE + path, {
+/** Sends one listener's queue, request by request, until it is empty or somebody else listens. */
+async function sendQueue(member: string | null, sender: number, total: { sent: number; counted: number }) {
+  const box = loadBox();
+  const isOwn = member === box.member;
+  // While the answer is under way the queue may be put aside.
+  const queue = () => (member === box.member ? box : (box.left[member ?? ''] ??= queueFrom({})));
+  let scores = isOwn ? scoreLines(box, Date.now()) : null;
+  do {
+    await identify(false);
+    if (sender !== listener) return;
+    const again = queue().unanswered;
+    const batch = again ?? nextBatch(queue(), box.device, scores?.body);
+    queue().unanswered = batch;
+    saveBox();
+    const json = await post(batch, isOwn, () => {
+      queue().unanswered = null;
+    });
+
+    // Who sent the score lines of an old batch is gone; they go along once more, which changes nothing.
+    if (!again) {
+      scores?.answered(json.games);
+      scores = null;
+    }
+    const { plays, likes } = queue();
+    queue().unanswered = null;
+    plays.splice(0, batch.plays.length);
+    for (const { track_id, liked } of batch.likes) if (likes[track_id] === liked) delete likes[track_id];
+    total.sent += batch.plays.length + batch.likes.length;
+    if (Array.isArray(json.plays)) total.counted += json.plays.filter((play) => asRecord(play).counted).length;
+    if (sender === listener && typeof json.session === 'string' && json.session) queue().session = json.session;
+    saveBox();
+  } while (sender === listener && (scores?.body.length || (queue().session && count(queue()) > 0)));
+}
+
+function nextBatch({ session, plays, likes }: Queue, device_id: string | null, games: unknown[] = []): Batch {
+  const now = Date.now();
+  return {
+    device_id,
+    ...(session && { session }),
+    plays: (session ? plays.slice(0, PER_REQ) : []).map(({ track_id, played_seconds, ended_at, source }) => ({
+      track_id,
+      played_seconds,
+      ago: Math.max(0, Math.floor((now - ended_at) / 1000)),
+      source,
+    })),
+    likes: Object.entries(likes)
+      .map(([id, liked]) => ({ track_id: Number(id), liked }))
+      .sort((a, b) => a.track_id - b.track_id)
+      .slice(0, LIKES_PER_REQ),
+    ...(games.length > 0 && { games }),
+  };
+}
+
+/** Posts the batch in the listener's name, or in nobody's. `refused` is called when the service has said no to it. */
+async function post(batch: Batch, account: boolean, refused: () => void): Promise<Record<string, unknown>> {
+  const answer = await request(`${BASE}/api/v1/plays/batch`, {
     method: 'POST',
     headers: { 'User-Agent': USER_AGENT, 'Content-Type': 'application/json', Accept: 'application/json' },
-    body: JSON.stringify(body),
-    account: true,
+    body: JSON.stringify(batch),
+    account,
     timeout: 15_000,
   });
-  return { status: answer.status, json: jsonOf(answer) };
+  const json = asRecord(jsonOf(answer));
+  if (answer.status === 200 && json.ok === true) return json;
+  // Anything else than a clear no may come from somewhere on the way, after the service has taken the batch.
+  if (json.ok === false && answer.status < 500) refused();
+  if (answer.status === 401) await identify(true);
+  throw new Error(`batch ${answer.status}`);
 }
+
+/** Plays that waited too long are dropped, and with them a batch that holds one. */
+function dropOld(queue: Queue) {
+  const young = queue.plays.filter((play) => Date.now() - play.ended_at < KEEP_MS);
+  const sent = queue.unanswered?.plays.length ?? 0;
+  if (queue.plays.slice(0, sent).some((play) => !young.includes(play))) queue.unanswered = null;
+  queue.plays = young;
+}
+
+const count = (queue: Queue | undefined) => (queue ? queue.plays.length + Object.keys(queue.likes).length : 0);
 
 function startTimer() {
   clearInterval(timer);
@@ -168,17 +265,40 @@ function changed() {
 
 function read(): Outbox {
   const raw = asRecord(readJson(dataFile('outbox.json')));
-  const text = (value: unknown) => (typeof value === 'string' && value ? value : null);
   return {
     ...raw,
-    device: text(raw.device),
-    session: text(raw.session),
-    plays: Array.isArray(raw.plays) ? raw.plays.flatMap((play) => playOf(play, Number(asRecord(play).ended_at))) : [],
+    ...queueFrom(raw),
+    device: textOf(raw.device) || null,
+    member: textOf(raw.member),
+    left: Object.fromEntries(Object.entries(asRecord(raw.left)).map(([key, queue]) => [key, queueFrom(queue)])),
+    sent_at: Number(raw.sent_at) || 0,
+  };
+}
+
+function queueFrom(value: unknown): Queue {
+  const raw = asRecord(value);
+  const plays = Array.isArray(raw.plays)
+    ? raw.plays.flatMap((play) => playOf(play, Number(asRecord(play).ended_at)))
+    : [];
+  return {
+    session: textOf(raw.session) || null,
+    plays,
     likes: Object.fromEntries(
       Object.entries(asRecord(raw.likes)).flatMap(([id, liked]) => (isId(Number(id)) ? [[id, !!liked]] : [])),
     ),
-    sent_at: Number(raw.sent_at) || 0,
+    unanswered: batchOf(raw.unanswered, plays),
   };
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
+
+/** The stored batch, when its plays still stand at the front of the queue. */
+function batchOf(value: unknown, queued: QueuedPlay[]): Batch | null {
+  const { plays, likes } = asRecord(value);
+  if (!Array.isArray(plays) || !Array.isArray(likes)) return null;
+  const isSame = (play: unknown, at: number) => asRecord(play).track_id === queued[at]?.track_id;
+  const isWhole = plays.every(isSame) && likes.every((like) => isId(Number(asRecord(like).track_id)));
+  return isWhole ? (value as Batch) : null;
 }
 
 /** One play in the form that the service takes, or none: a single wrong one would hold up its whole batch. */
@@ -199,6 +319,7 @@ handle('outboxStart', (deviceId) => {
     if (box.device !== deviceId) {
       box.device = deviceId;
       box.session = null;
+      for (const queue of [box, ...Object.values(box.left)]) queue.unanswered = null;
       listener++;
       saveBox();
     }
@@ -219,6 +340,7 @@ handle('queuePlay', (play) => {
 handle('queueLike', (trackId, liked) => {
   if (!isId(Number(trackId))) return;
   loadBox().likes[Number(trackId)] = !!liked;
+  hearLike(Number(trackId), !!liked);
   changed();
 });
 
