@@ -1,9 +1,12 @@
-// The part of Cloudflare's interface that an artist site asks: which accounts a token opens, and how much of the free
-// allowance an account has used. A test says which tokens there are and what was measured.
+// Cloudflare as far as the player and the artist sites ask it: which accounts a token opens, how much of the free
+// allowance an account has used, and Workers with their buckets and addresses. What is uploaded really runs. A test says
+// which tokens there are, what was measured, and what goes wrong.
 import { type Answer, type Call, type Loopback, listen, type Reply } from '../service/loopback.ts';
 import { type Field, parseQuery, type Value } from './graphql.ts';
+import { type Running, run } from './running.ts';
+import { good, Refusal, type Space, type Troubles, workers } from './workers.ts';
 
-export type { Answer, Call };
+export type { Answer, Call, Troubles };
 
 /** A measurement; without a time it was made just now. */
 export type Row = { datetime?: string; [name: string]: string | number | undefined };
@@ -20,14 +23,18 @@ export type Account = {
   r2StorageAdaptiveGroups: Row[];
 };
 
-/** What a token opens: accounts by id. It may be unable to list them, or to read their measurements. */
-export type Token = { accounts: string[]; lists?: boolean; analytics?: boolean };
+/** What a token opens: accounts by id. It may be unable to list them, to read their measurements, or to change them. */
+export type Token = { accounts: string[]; lists?: boolean; analytics?: boolean; edits?: boolean };
 
 export type CloudflareOptions = {
   port?: number;
   accounts?: Account[];
   /** By the token's text. Without them every token opens every account. */
   tokens?: Record<string, Token>;
+  /** Settings that every deployed program gets besides its own, such as where the service answers. */
+  env?: Record<string, string | undefined>;
+  /** Where a deployed program's requests to the outside really go. */
+  lead?: (url: URL) => string | undefined;
 };
 
 export type Cloudflare = Loopback & {
@@ -35,9 +42,15 @@ export type Cloudflare = Loopback & {
   api: string;
   accounts: Account[];
   tokens: Record<string, Token> | undefined;
+  troubles: Troubles;
+  /** What lies on an account: by default on the first. */
+  space(account?: string): Space;
+  /** The Worker whose address was turned on last. All deployed sites share this computer's one address for them. */
+  deployed: Omit<Running, 'stop'>;
 };
 
 const BASE = '/client/v4';
+const ON_ACCOUNT = /^\/client\/v4\/accounts\/([0-9a-f]{32})\/(.+)$/;
 const DATA = ['workersInvocationsAdaptive', 'r2OperationsAdaptiveGroups', 'r2StorageAdaptiveGroups'] as const;
 
 /** An account with some use, for a demo; its fields can be given. */
@@ -56,22 +69,56 @@ export function account(fields: Partial<Account> = {}): Account {
 }
 
 export async function startCloudflare(options: CloudflareOptions = {}): Promise<Cloudflare> {
-  const server = await listen(options.port ?? 0, (call) => {
+  const troubles: Troubles = {};
+  const { space, takeFiles, answer } = workers(troubles);
+  /** Account and name of the Worker that was opened last. */
+  let opened: [account: string, name: string] | undefined;
+  const server = await listen(options.port ?? 0, async (call) => {
     const given = /^Bearer (\S+)$/.exec(call.headers['authorization'] ?? '')?.[1];
     if (!given) return refuse(400, 6003, 'Invalid request headers');
-    const { accounts, tokens } = cloudflare;
-    const token = tokens ? tokens[given] : { accounts: accounts.map((one) => one.id) };
-    if (!token) return refuse(403, 9109, 'Invalid access token');
     const route = `${call.method} ${call.path}`;
-    if (route === `GET ${BASE}/accounts`) return listed(accounts, token, Number(call.query['per_page'] ?? 20));
-    if (route === `POST ${BASE}/graphql`) return measured(accounts, token, call);
-    return refuse(404, 7003, `Could not route to ${call.path}`);
+    const [, account = '', part = ''] = ON_ACCOUNT.exec(call.path) ?? [];
+    try {
+      if (part === 'workers/assets/upload') return await takeFiles(given, call);
+      const { accounts, tokens } = cloudflare;
+      const token = tokens ? tokens[given] : { accounts: accounts.map((one) => one.id) };
+      if (!token) return refuse(403, 9109, 'Invalid access token');
+      if (route === `GET ${BASE}/accounts`) return listed(accounts, token, Number(call.query['per_page'] ?? 20));
+      if (route === `POST ${BASE}/graphql`) return measured(accounts, token, call);
+      if (!part) return refuse(404, 7003, `Could not route to ${call.path}`);
+      if (!token.accounts.includes(account) || token.edits === false)
+        return refuse(403, 10_000, 'Authentication error');
+      const result = await answer(account, `${call.method} ${part}`, call);
+      const [, script] = /^workers\/scripts\/([^/]+)\/subdomain$/.exec(part) ?? [];
+      if (script) opened = [account, script];
+      return good(result);
+    } catch (error) {
+      if (error instanceof Refusal) return refuse(error.status, error.code, error.message);
+      throw error;
+    }
+  });
+  const api = server.url + BASE;
+  const open = () => {
+    const script = opened && space(opened[0]).scripts.get(opened[1]);
+    return script?.open ? script : undefined;
+  };
+  const { stop, ...deployed } = await run({
+    open,
+    troubles,
+    env: { TVR_CF_API_BASE: api, ...options.env },
+    lead: options.lead,
   });
   const cloudflare: Cloudflare = {
     ...server,
-    api: server.url + BASE,
+    api,
     accounts: options.accounts ?? [account()],
     tokens: options.tokens,
+    troubles,
+    space: (id = cloudflare.accounts[0]!.id) => space(id),
+    deployed,
+    async close() {
+      await Promise.all([server.close(), stop()]);
+    },
   };
   return cloudflare;
 }
@@ -83,7 +130,7 @@ function refuse(status: number, code: number, message: string): Reply {
 function listed(accounts: Account[], token: Token, size: number): Reply {
   const seen = token.lists === false ? [] : accounts.filter((one) => token.accounts.includes(one.id));
   const result = seen.slice(0, size).map(({ id, name }) => ({ id, name, type: 'standard' }));
-  return { json: { success: true, errors: [], messages: [], result } };
+  return good(result);
 }
 
 function measured(accounts: Account[], token: Token, call: Call): Reply {
