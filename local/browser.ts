@@ -13,7 +13,7 @@ const PLACES = [
 const FLAGS = [
   '--autoplay-policy=no-user-gesture-required',
   '--no-sandbox',
-  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
+  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE *.localhost',
 ];
 
 export function launchBrowser(options: LaunchOptions = {}): Promise<Browser> {

@@ -9,6 +9,7 @@ import { dirname, join } from 'node:path';
 import { productName, version } from '../package.json';
 import { argument, country, folders, languageTag, realPlatform, record } from './computer.ts';
 import { Cancelable } from './event.ts';
+import type { Session } from './session.ts';
 import type { Folders } from './settings.ts';
 
 /** How long a second start waits for the first instance to listen. */
@@ -32,6 +33,7 @@ type AppEvents = {
   quit: [event: Cancelable, exitCode: number];
   'window-all-closed': [];
   activate: [event: Cancelable, hasVisibleWindows: boolean];
+  'session-created': [session: Session];
 };
 
 class App extends EventEmitter<AppEvents> {

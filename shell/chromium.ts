@@ -60,12 +60,13 @@ export type Channel = {
 };
 
 export type Chromium = {
-  pid: number;
+  /** None when it didn't start. */
+  pid: number | undefined;
   browser: Channel;
   channel(session: string): Channel;
   headless: boolean;
-  /** Settles when the process has ended. */
-  ended: Promise<void>;
+  /** Settles when the process has ended, with the reason. */
+  ended: Promise<string>;
   /** Lets Chromium write its storage and end; one that hangs is ended. */
   close(): Promise<void>;
 };
@@ -100,16 +101,13 @@ export function startChromium({ profile, locale, flags, page }: ChromiumOptions)
     },
   );
   const talk = conversation(child);
-  const ended = new Promise<void>((resolve) => {
-    child.on('exit', () => resolve());
-    child.on('error', (error) => {
-      console.error(`Chromium doesn't start: ${error.message}`);
-      resolve();
-    });
+  const ended = new Promise<string>((resolve) => {
+    child.on('exit', (code, signal) => resolve(`it ended with ${signal ?? code}`));
+    child.on('error', (error) => resolve(error.message));
   });
   void ended.then(talk.end);
   return {
-    pid: child.pid ?? 0,
+    pid: child.pid,
     browser: talk.channel(''),
     channel: talk.channel,
     headless,
@@ -139,6 +137,7 @@ export async function profileFree(profile: string) {
 }
 
 function program(): string {
+  if (process.env.CHROMIUM) return process.env.CHROMIUM;
   if (existsSync(DIRECT)) return DIRECT;
   for (const folder of (process.env.PATH ?? '').split(delimiter)) {
     for (const name of NAMES) if (folder && existsSync(join(folder, name))) return join(folder, name);

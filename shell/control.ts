@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { app } from './app.ts';
 import type { Protocol } from './chromium.ts';
 import { dialogAnswers, Tray } from './desktop.ts';
+import { Cancelable } from './event.ts';
 import { watch } from './screen.ts';
 import type { DialogAnswer, Point, ShellRecord } from './settings.ts';
 import { BrowserWindow } from './window.ts';
@@ -122,6 +123,10 @@ const orders = {
     const item = tray.menu?.items.find((one) => one.label === label);
     if (!item) throw new Error(`The tray menu has no "${label}"`);
     item.click?.();
+  },
+  clickDock() {
+    const hasVisibleWindows = BrowserWindow.getAllWindows().some((window) => window.isVisible());
+    app.emit('activate', new Cancelable(), hasVisibleWindows);
   },
   /** Answered when everything before it has been reported. */
   settle() {},

@@ -65,6 +65,8 @@ export type Player = {
   trayItems(): Promise<string[]>;
   /** Chooses an item of the tray menu, or clicks the icon itself when no label is given. */
   clickTray(label?: string): Promise<void>;
+  /** Clicks the program's icon in the dock, which macOS alone has. */
+  clickDock(): Promise<void>;
   /** Everything the program asked of the system that cannot be shown here, oldest first; also after its end. */
   records(): Promise<ShellRecord[]>;
   /** Answers the next open or save dialog: a path, several, or "cancelled". Unanswered dialogs count as cancelled. */
@@ -116,6 +118,7 @@ export async function startPlayer(options: PlayerOptions = {}): Promise<Player> 
     maximize: (window) => order('maximize', window),
     trayItems: () => order('trayItems'),
     clickTray: (label) => order('clickTray', label),
+    clickDock: () => order('clickDock'),
     async records() {
       await order('settle').catch(() => {});
       return [...talk.records];

@@ -2,7 +2,9 @@
 import { EventEmitter } from 'node:events';
 import type { WebContents } from './webcontents.ts';
 
-export type IpcMainInvokeEvent = { sender: WebContents; processId: number; frameId: number };
+/** Only a page's own document has an end of the bridge, never a frame in it. */
+type Frame = { parent: null };
+export type IpcMainInvokeEvent = { sender: WebContents; senderFrame: Frame; processId: number; frameId: number };
 export type IpcMainEvent = IpcMainInvokeEvent & {
   /** What the page gets that waits for a synchronous answer. */
   returnValue: unknown;
@@ -15,6 +17,7 @@ type Listener = (event: IpcMainEvent, ...args: Args) => void;
 
 const handlers = new Map<string, Handler>();
 const events = new EventEmitter();
+const senderFrame: Frame = { parent: null };
 
 export const ipcMain = {
   handle(channel: string, handler: Handler) {
@@ -53,7 +56,7 @@ export async function answer(sender: WebContents, channel: string, args: unknown
   const handler = handlers.get(channel);
   try {
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
-    return await handler({ sender, processId: 1, frameId: 1 }, ...args);
+    return await handler({ sender, senderFrame, processId: 1, frameId: 1 }, ...args);
   } catch (error) {
     throw new Error(`Error invoking remote method '${channel}': ${error}`);
   }
@@ -63,6 +66,7 @@ export async function answer(sender: WebContents, channel: string, args: unknown
 export function deliver(sender: WebContents, channel: string, args: unknown[]): unknown {
   const event: IpcMainEvent = {
     sender,
+    senderFrame,
     processId: 1,
     frameId: 1,
     returnValue: undefined,

@@ -39,6 +39,7 @@ export function watchLoads(channel: Channel, session: Session, frame: MainFrame)
   });
   return Promise.all([
     enable(),
+    ...(session.userAgent ? [channel.send('Network.setUserAgentOverride', { userAgent: session.userAgent })] : []),
     channel.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

@@ -45,12 +45,14 @@ test('a page asks the main process, at once or later, and gets what was sent', a
     const [missing] = bridge.sync('sync', undefined) as unknown[];
     const failure = await bridge.invoke('run', '() => { throw new TypeError("no such song") }').catch(String);
     const refused = await bridge.invoke('echo', () => {}).catch(String);
+    const unanswered = await bridge.invoke('nobody').catch(String);
     return {
       missing: missing === undefined,
       back: await bridge.invoke('echo', ...sent),
       sync: bridge.sync('sync', ...sent),
       failure,
       refused,
+      unanswered,
     };
   });
   const sent = [new Date(5), new Uint8Array([1, 2]), new Map([['a', 1]]), { deep: [null, 'ü\u2028\\"'] }];
@@ -60,6 +62,7 @@ test('a page asks the main process, at once or later, and gets what was sent', a
     sync: sent,
     failure: "Error: Error invoking remote method 'run': TypeError: no such song",
     refused: 'Error: An object could not be cloned.',
+    unanswered: "Error: Error invoking remote method 'nobody': Error: No handler registered for 'nobody'",
   });
 
   // Events arrive in their order, also behind a text and bytes as long as a catalog.
@@ -78,6 +81,21 @@ test('a page asks the main process, at once or later, and gets what was sent', a
     [300_000, 7, 1],
     [2, 'c', 1],
   ]);
+});
+
+test('the window takes the title of its page, which looks like one of an ordinary browser', async () => {
+  const titles = () =>
+    inMain(player, ({ BrowserWindow }) => {
+      const [window] = BrowserWindow.getAllWindows();
+      return [window!.getTitle(), window!.webContents.getTitle()];
+    });
+  expect(await titles()).toEqual([
+    await player.page.evaluate('document.title'),
+    await player.page.evaluate('document.title'),
+  ]);
+  await player.page.evaluate('document.title = "Song – Artist"');
+  await expect.poll(titles).toEqual(['Song – Artist', 'Song – Artist']);
+  expect(await player.page.evaluate('navigator.userAgent')).toMatch(/ Chrome\/\d/);
 });
 
 test('only files that the user chose or dropped have a path', async () => {
@@ -454,6 +472,10 @@ test('on a display the window follows the user, who may be refused to close it',
   // The display is Chromium's own, without a screen behind it.
   const shown = await world.start({ env: { FIXTURE: join(import.meta.dirname, 'fixture'), DISPLAY: ':0' } });
   await shown.page.click('#count');
+  // Keys that a browser would take for itself.
+  await shown.page.evaluate(`keys = []; addEventListener('keydown', (e) => keys.push(e.key + e.defaultPrevented)); 0`);
+  for (const key of ['Control+r', 'Control+w', 'Control+c', 'r']) await shown.page.press(key);
+  expect(await shown.page.evaluate('keys')).toEqual(['rtrue', 'wtrue', 'cfalse', 'rfalse']);
   shown.output.length = 0;
   await inMain(shown, async ({ BrowserWindow }) => {
     const [window] = BrowserWindow.getAllWindows();

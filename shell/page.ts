@@ -20,6 +20,7 @@ export type Preload = (...given: unknown[]) => void;
 export type PageMessage =
   | { type: 'invoke' | 'send' | 'sync'; id: number; channel: string; args: string }
   | { type: 'file' }
+  | { type: 'title'; title: string }
   | { type: 'open'; url: string; frameName: string; features: string };
 
 export function pageEnd(wire: Wire, setup: PageSetup, preload?: Preload) {
@@ -164,10 +165,42 @@ export function pageEnd(wire: Wire, setup: PageSetup, preload?: Preload) {
     );
     return null;
   };
-  if (setup.asksToClose) window.addEventListener('beforeunload', (event) => event.preventDefault());
+  if (setup.asksToClose) {
+    window.addEventListener('beforeunload', (event) => event.preventDefault());
+    window.addEventListener('keydown', refuseBrowserKeys);
+  }
+  document.addEventListener('DOMContentLoaded', watchTitle);
+  if (preload) window.addEventListener('load', () => requestIdleCallback(playSilence));
   loadOwnSchemes();
   runPreload();
   return;
+
+  /** Chromium has keys that load the page anew, close it or open others. Those of text fields stay. */
+  function refuseBrowserKeys(event: KeyboardEvent) {
+    if (event.key === 'F5' || (event.ctrlKey && /^[dfghjnoprstuw]$/i.test(event.key))) event.preventDefault();
+  }
+
+  function watchTitle() {
+    const tell = () => post(JSON.stringify({ type: 'title', title: document.title } satisfies PageMessage));
+    new MutationObserver(tell).observe(document.head ?? document, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+    });
+    tell();
+  }
+
+  /** Chromium loads no media for a hidden page that has never played any, so that the first song couldn't be started from
+   * the tray. Electron does. */
+  function playSilence() {
+    const wav = atob('UklGRiwAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0YQgAAAAAAAAAAAAAAA==');
+    const bytes = Uint8Array.from(wav, (c) => c.charCodeAt(0));
+    const address = URL.createObjectURL(new Blob([bytes], { type: 'audio/wav' }));
+    const audio = new Audio(address);
+    audio.muted = true;
+    const done = () => URL.revokeObjectURL(address);
+    audio.play().then(done, done);
+  }
 
   /** A browser refuses anonymous cross-origin media of a scheme it doesn't know, so these elements ask a web address
    * that leads back to the scheme's handler. The page still reads the address it has set. */

@@ -1,4 +1,5 @@
 // How the program begins and ends: the order of its notices, its one instance, and what is left for the next run.
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Player } from './driver.ts';
 import { fixture, inMain, lines } from './fixture/world.ts';
@@ -36,6 +37,12 @@ test.concurrent('quitting: the notice first, then the windows, each of which may
   quit().catch(() => {});
   expect(await player.exited).toEqual({ code: 0, signal: null });
   expect(lines(player)).toEqual(['before-quit', 'close', 'closed', 'will-quit', 'quit']);
+});
+
+test.concurrent('a program that can show nothing says why and ends with an error', async () => {
+  const player = await start({ env: { FIXTURE: join(import.meta.dirname, 'fixture'), CHROMIUM: '/nowhere/chromium' } });
+  expect(await player.exited).toEqual({ code: 1, signal: null });
+  expect(lines(player)).toContain("Chromium doesn't start: spawn /nowhere/chromium ENOENT");
 });
 
 test.concurrent('closing the last window tells the program, which may go on without one', async () => {

@@ -25,7 +25,9 @@ export const isOwnAddress = (url: string) => url.includes(`.${SECRET}/`);
 
 export type Page = { target: string; channel: Channel; headless: boolean };
 
-let started: Promise<Chromium> | undefined;
+type Screen = Chromium & { userAgent: string };
+
+let started: Promise<Screen> | undefined;
 /** Whoever started this program has to know which Chromium belongs to it. */
 export const watch = { started: (_pid: number) => {} };
 let ended = false;
@@ -36,12 +38,19 @@ export function startScreen() {
   chromium().catch(() => {});
 }
 
-export function chromium(): Promise<Chromium> {
-  started ??= start();
+export function chromium(): Promise<Screen> {
+  started ??= start().catch(giveUp);
   return started;
 }
 
-async function start(): Promise<Chromium> {
+/** A program that can show nothing has no use. */
+function giveUp(error: Error): never {
+  console.error(`Chromium doesn't start: ${error.message}`);
+  app.exit(1);
+  throw error;
+}
+
+async function start(): Promise<Screen> {
   const port = await listen();
   const profile = join(app.getPath('userData'), 'Chromium');
   const page = join(profile, START_PAGE);
@@ -54,12 +63,11 @@ async function start(): Promise<Chromium> {
     flags: [`--host-resolver-rules=MAP *.${SECRET} 127.0.0.1:${port}`, ...switches],
     page: pathToFileURL(page).href,
   });
-  watch.started(running.pid);
+  if (running.pid) watch.started(running.pid);
   const { browser } = running;
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     if (targetInfo.type === 'page') arrived(targetInfo.targetId, running.channel(sessionId));
   });
-  browser.on('Target.targetInfoChanged', ({ targetInfo }) => titles.get(targetInfo.targetId)?.(targetInfo.title));
   browser.on('Target.targetDestroyed', ({ targetId }) => gone.get(targetId)?.());
   const filter = [{ type: 'page' }];
   const first = browser.send('Target.setAutoAttach', {
@@ -72,8 +80,11 @@ async function start(): Promise<Chromium> {
   running.ended.then(() => {
     if (!ended) for (const tell of [...gone.values()]) tell();
   });
-  await first;
-  return running;
+  const version = browser.send('Browser.getVersion');
+  const [{ userAgent }] = await Promise.all([version, first]).catch(async () => {
+    throw new Error(await running.ended);
+  });
+  return { ...running, userAgent };
 }
 
 /** Lets Chromium write down what the pages stored, and end. */
@@ -94,8 +105,7 @@ let firstArrived: (page: string) => void;
 const firstPage = new Promise<string>((resolve) => {
   firstArrived = resolve;
 });
-/** What windows want to hear about their pages. */
-export const titles = new Map<string, (title: string) => void>();
+/** Windows hear here that their page has gone. */
 export const gone = new Map<string, () => void>();
 
 function arrived(target: string, channel: Channel) {
@@ -147,15 +157,16 @@ pagesOfSession.clear = async (owner, storageTypes) => {
 };
 
 export async function closePage(target: string) {
-  titles.delete(target);
   gone.delete(target);
   const { browser } = await chromium();
   await browser.send('Target.closeTarget', { targetId: target }).catch(() => {});
 }
 
 /** Each partition has a storage of its own in Chromium. Its cookies are brought along and kept by us. */
-function contextOf(owner: Session, { browser }: Chromium): Promise<string | undefined> {
+function contextOf(owner: Session, { browser, headless, userAgent }: Screen): Promise<string | undefined> {
   owner.context ??= (async () => {
+    // Websites take a browser without a window for a machine.
+    if (headless) owner.userAgent ||= userAgent.replace('Headless', '');
     const browserContextId = owner.partition
       ? (await browser.send('Target.createBrowserContext', { disposeOnDetach: true })).browserContextId
       : undefined;

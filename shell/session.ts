@@ -35,6 +35,12 @@ type PermissionHandler = (
   callback: (granted: boolean) => void,
   details: Record<string, never>,
 ) => void;
+type PermissionCheck = (
+  webContents: null,
+  permission: string,
+  requestingOrigin: string,
+  details: Record<string, never>,
+) => boolean;
 
 type Rule<Listener> = { filter: RequestFilter; listener: Listener };
 
@@ -115,12 +121,14 @@ export class Session {
   /** Chromium's storage for this partition; empty for its own lasting one. Set by the first window. */
   context: Promise<string | undefined> | undefined;
   private mayAsk: PermissionHandler | undefined;
+  private mayHave: PermissionCheck | undefined;
 
   constructor(readonly partition: string) {
     const name = /^persist:(.+)/.exec(partition)?.[1];
     this.cookies = new Cookies(
       name && join(app.getPath('userData'), 'Partitions', encodeURIComponent(name), 'cookies.json'),
     );
+    app.emit('session-created', this);
   }
 
   setUserAgent(userAgent: string) {
@@ -130,6 +138,9 @@ export class Session {
   setPermissionRequestHandler(handler: PermissionHandler | null) {
     this.mayAsk = handler ?? undefined;
   }
+  setPermissionCheckHandler(handler: PermissionCheck | null) {
+    this.mayHave = handler ?? undefined;
+  }
 
   /** Chromium asks nobody who isn't looking at it, so the answers are settled before a page can need them. */
   async permissions(): Promise<{ permission: Protocol.Browser.PermissionDescriptor; granted: boolean }[]> {
@@ -137,7 +148,8 @@ export class Session {
       Object.entries(PERMISSIONS).map(async ([name, permission]) => ({
         permission,
         granted: await new Promise<boolean>((resolve) => {
-          if (this.mayAsk) this.mayAsk(undefined as never, name, resolve, {});
+          if (this.mayHave?.(null, name, '', {}) === false) resolve(false);
+          else if (this.mayAsk) this.mayAsk(undefined as never, name, resolve, {});
           else resolve(true);
         }),
       })),

@@ -53,6 +53,7 @@ type WebContentsEvents = {
   'did-navigate': [event: Cancelable, url: string];
   'did-navigate-in-page': [event: Cancelable, url: string, isMainFrame: boolean];
   'render-process-gone': [event: Cancelable, details: GoneDetails];
+  'page-title-updated': [event: Cancelable, title: string, explicitSet: boolean];
   'console-message': [event: { message: string; level: string }];
   destroyed: [];
 };
@@ -133,6 +134,7 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       const isBlank = frame.url === 'about:blank' || isStartPage(frame.url);
       if (frame.parentId || (isBlank && this.asked !== frame.url)) return;
       this.url = frame.url + (frame.urlFragment ?? '');
+      this.title = '';
       if (frame.unreachableUrl) return;
       this.emit('did-navigate', new Cancelable(), this.url);
       this.session.cookies.refresh().catch(() => {});
@@ -175,9 +177,6 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
       channel.send('Runtime.addBinding', { name: CHANNEL }),
       channel.send('Page.addScriptToEvaluateOnNewDocument', { source: this.script(headless) }),
       ...(this.preferences.preload ? [channel.send('Debugger.enable')] : []),
-      ...(this.session.userAgent
-        ? [channel.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent })]
-        : []),
       watchLoads(channel, this.session, {
         id: target,
         mayNavigate: (url, redirected) => this.mayNavigate(url, redirected),
@@ -222,6 +221,12 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
     if (message.type === 'open') {
       const { url, frameName, features } = message;
       this.wantsWindow({ url, frameName, features, disposition: 'new-window' });
+      return;
+    }
+    if (message.type === 'title') {
+      if (!this.url || message.title === this.title) return;
+      this.title = message.title;
+      this.emit('page-title-updated', new Cancelable(), this.title, true);
       return;
     }
     // A page without a preload script has no business with the main process.
@@ -383,11 +388,6 @@ export class WebContents extends EventEmitter<WebContentsEvents> {
   async capturePage(): Promise<NativeImage> {
     const { data } = await this.command('Page.captureScreenshot', { format: 'png' });
     return new NativeImage(Buffer.from(data, 'base64'));
-  }
-
-  /** The window hears it first and decides whether it takes the title. */
-  setTitle(title: string) {
-    this.title = title;
   }
 
   destroy() {

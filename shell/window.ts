@@ -7,7 +7,7 @@ import type { Protocol } from './chromium.ts';
 import { settings } from './computer.ts';
 import { Cancelable } from './event.ts';
 import type { NativeImage } from './nativeimage.ts';
-import { chromium, closePage, endScreen, gone, startScreen, titles } from './screen.ts';
+import { chromium, closePage, endScreen, gone, startScreen } from './screen.ts';
 import { type Session, session } from './session.ts';
 import type { Rectangle, WindowState } from './settings.ts';
 import { WebContents, type WebPreferences } from './webcontents.ts';
@@ -103,11 +103,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     });
     windows.add(this);
     this.webContents.once('did-finish-load', () => this.emit('ready-to-show'));
+    this.webContents.on('page-title-updated', (event, title, explicitSet) => {
+      this.emit('page-title-updated', event, title, explicitSet);
+      if (!event.defaultPrevented) this.title = title;
+    });
     this.webContents.mayClose = () => this.mayClose();
     this.webContents
       .opened()
       .then(({ target }) => {
-        titles.set(target, (name) => this.pageTitle(name));
         gone.set(target, () => {
           this.mayClose();
           this.destroy();
@@ -302,14 +305,6 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
 
   private tell(...events: ('resize' | 'resized' | 'move' | 'moved')[]) {
     for (const event of events) this.emit(event);
-  }
-
-  private pageTitle(title: string) {
-    if (!title || title === this.webContents.getTitle() || !this.webContents.getURL()) return;
-    this.webContents.setTitle(title);
-    const event = new Cancelable();
-    this.emit('page-title-updated', event, title, true);
-    if (!event.defaultPrevented) this.title = title;
   }
 
   /** Chromium's window follows. A page that must not slow down in the background stays visible to itself, as under

@@ -1,8 +1,9 @@
 // `npm run bench`: what is fast and what isn't, as a table. Words after `--` pick rows by their group.
+import { measureSites } from '../../app/site/src/multi/multi.bench.ts';
 import { measurePages } from '../../app/site/src/page/page.bench.ts';
-import { measureIndex } from '../../app/src/renderer/frame/bench.ts';
-import { closeBrowser } from '../../app/src/renderer/frame/harness.ts';
+import { measureIndex, measureUpdate } from '../../app/src/renderer/frame/bench.ts';
 import { measureHome } from '../../app/src/renderer/intro/bench.ts';
+import { closeBrowser } from '../../app/src/renderer/testing/harness.ts';
 import { measureSearch } from '../../app/src/renderer/views/bench.ts';
 import { measureSite } from '../site/bench.ts';
 import type { Row } from './measure.ts';
@@ -12,10 +13,12 @@ const SIZES = [20_000, 200_000];
 const GROUPS: Record<string, () => Promise<Row[]>> = {
   start: () => measureStart(SIZES[0]!),
   index: () => forAll(measureIndex),
+  update: () => forAll(measureUpdate),
   home: () => forAll(measureHome),
   search: () => forAll(measureSearch),
   site: measureSite,
   pages: measurePages,
+  sites: measureSites,
 };
 
 const wanted = process.argv.slice(2);

@@ -1,70 +1,101 @@
-// Makes an empty artist site the site of the demo's artist, the way her own programs would: through its API.
+// Makes an empty artist site the site of one of the demo's artists, the way their own programs would: through its API.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
+import { demoFolder } from '../service/demo.ts';
 import type { Client, Site } from '../site/index.ts';
 import { expectOk } from '../site/seed.ts';
-import { albums, artist, type DemoSong, songs } from './solenne.ts';
 
-export type Login = { email: string; password: string };
+export type DemoArtist = {
+  name: string;
+  country: string;
+  lang: string;
+  description: string;
+  footer: string;
+  /** The folder of the pictures; banner, portrait and covers are named without their ending. */
+  art: string;
+  banner?: string;
+  profile: string;
+  color: string;
+  socials: { key: string; url: string }[];
+  menus: { id: string; label: string; main: string }[];
+  /** In the order in which they are uploaded: the last one is the newest. */
+  songs: DemoSong[];
+  /** An album needs ten songs to be public; a song may be on several. */
+  albums: { title: string; cover: string; songs: string[] }[];
+};
+export type DemoSong = {
+  title: string;
+  /** Where it isn't the artist alone. */
+  artist?: string;
+  /** The sound is one of the pieces of `music/`. The words follow its time stamps, line by line. */
+  piece: string;
+  cover: string;
+  genres: string[];
+  langs: string[];
+  words?: string;
+};
 /** A piece of music as the folder's `pieces.json` lists it. */
 export type Piece = { id: string; seconds: number; moods: string[]; lyrics?: string };
 
-/** The double of Cloudflare takes any token that has the form of one. */
-const DEMO_TOKEN = 'solenne-parks-demo-account';
 const DAY_MS = 24 * 3600 * 1000;
-/** Her songs came out so far apart. */
+/** The songs came out so far apart. */
 const APART_MS = 17 * DAY_MS;
 const WEBP = { 'content-type': 'image/webp' };
 
-/** `music` and `art` are folders; `said` hears of every song that is done. */
-export async function fillSite(site: Site, login: Login, music: string, art: string, said: (done: number) => void) {
-  const client = site.client();
+/**
+ * `client` is the artist at work on the site, whose objects lie below `prefix` in the bucket. `music` is a folder; `said`
+ * hears of every song that is done.
+ */
+export async function fillSite(
+  site: Site,
+  client: Client,
+  prefix: string,
+  artist: DemoArtist,
+  music: string,
+  said: () => void,
+) {
   const pieces: Piece[] = JSON.parse(readFileSync(join(music, 'pieces.json'), 'utf8'));
-  expectOk(await client.ask('POST', '/api/setup', { ...login, cf_token: DEMO_TOKEN }));
-  await introduce(client, art);
+  const art = (name: string) => join(demoFolder(artist.art), `${name}.webp`);
+  await introduce(client, artist, art);
   const ids = new Map<string, string>();
-  for (const song of songs) {
+  for (const song of artist.songs) {
     const piece = pieces.find((one) => one.id === song.piece)!;
     const sound = readFileSync(join(music, `${piece.id}.mp3`));
-    ids.set(song.title, await upload(client, song, piece, sound, join(art, `${song.cover}.webp`)));
-    said(ids.size);
+    ids.set(song.title, await upload(client, song, piece, sound, art(song.cover)));
+    said();
   }
-  for (const { title, cover, songs: titles } of albums) {
+  for (const { title, cover, songs: titles } of artist.albums) {
     const track_ids = titles.map((name) => ids.get(name));
     const { album } = expectOk(await client.ask('POST', '/api/admin/albums', { title, track_ids })).json;
-    await picture(client, `/api/admin/albums/${album.id}/cover`, join(art, `${cover}.webp`), 200);
+    await picture(client, `/api/admin/albums/${album.id}/cover`, art(cover), 200);
   }
-  await date(site);
+  await date(site, `${prefix}meta/db.json`);
   expectOk(await client.ask('POST', '/api/admin/commit'));
 }
 
 /** Everything was uploaded in a few seconds, which would leave its order to chance. */
-async function date(site: Site) {
+async function date(site: Site, key: string) {
   type Item = { created_at: string; published_at?: string };
   type Items = Record<string, Item>;
-  const db = await (await site.bucket.get('meta/db.json'))!.json<{ tracks: Items; albums: Items }>();
+  const db = await (await site.bucket.get(key))!.json<{ tracks: Items; albums: Items }>();
   for (const items of [db.tracks, db.albums].map(Object.values) as Item[][]) {
     for (const [i, item] of items.entries()) {
       const time = new Date(Date.now() - (items.length - i) * APART_MS);
       item.created_at = item.published_at = `${time.toISOString().slice(0, 19)}Z`;
     }
   }
-  await site.bucket.put('meta/db.json', JSON.stringify(db));
+  await site.bucket.put(key, JSON.stringify(db));
 }
 
-async function introduce(client: Client, art: string) {
-  const { name, country, lang, description, footer, color, socials, menus } = artist;
+async function introduce(client: Client, artist: DemoArtist, art: (name: string) => string) {
+  const { name, country, lang, description, footer, color, socials, menus, banner, profile } = artist;
   const texts = { name, artist_name: name, description, footer };
-  const profile = { ...texts, country, default_lang: lang, socials, guestbook: false };
-  expectOk(await client.ask('PUT', '/api/admin/site', profile));
-  for (const [which, headers] of [
-    ['banner', WEBP],
-    ['profile', { ...WEBP, 'x-tvr-color': color }],
-  ] as const) {
-    const bytes = readFileSync(join(art, `${which}.webp`));
-    expectOk(await client.ask('PUT', `/api/admin/site/${which}`, bytes, headers));
-  }
+  const about = { ...texts, country, default_lang: lang, socials, guestbook: false };
+  expectOk(await client.ask('PUT', '/api/admin/site', about));
+  if (banner) expectOk(await client.ask('PUT', '/api/admin/site/banner', readFileSync(art(banner)), WEBP));
+  const headers = { ...WEBP, 'x-tvr-color': color };
+  expectOk(await client.ask('PUT', '/api/admin/site/profile', readFileSync(art(profile)), headers));
   expectOk(await client.ask('PUT', '/api/admin/skin', { name: 'dark' }));
   expectOk(await client.ask('PUT', '/api/admin/menus', { menus }));
 }

@@ -1,11 +1,11 @@
-// `npm start`: the whole road on one computer. The Tavrin service, an artist site with songs on it, and the player on
+// `npm start`: the whole road on one computer. The Tavrin service, two artist sites with songs on them, and the player on
 // top. Ctrl-C ends everything.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { startPlayer } from '../../shell/driver.ts';
-import { demoHome, openRoad, type Progress, renderMusic } from './road.ts';
+import { demoHome, openRoad, type Progress, type Road, renderMusic } from './road.ts';
 
 /** The first of two ports, below those that the system gives to anybody. */
 const FIRST_PORT = 27_210;
@@ -34,26 +34,52 @@ async function start() {
   );
   const port = await freePorts();
   const folder = join(home, String(port));
-  const { service, site, stop } = await openRoad(folder, port, music, progress);
-  endings.push(stop);
-  const player = await openPlayer(join(folder, 'player'), { TVR_BASE: service.url });
-  console.log(player);
-  console.log(`The artist site: ${site.url}`);
-  console.log('Ctrl-C ends everything.');
+  const road = await openRoad(folder, port, music, progress);
+  endings.push(road.stop);
+  console.log(await openPlayer(join(folder, 'player'), road));
+  console.log(`\n${guide(road)}\n\nCtrl-C ends everything.`);
+}
+
+/** What there is to see, and the keys to it, in the order in which a newcomer needs them. */
+function guide({ sites, keys }: Road): string {
+  const lines = sites.flatMap(({ name, url }) => [
+    [`${name}'s site`, `${url}/`],
+    ['  its admin', `${url}/admin/`],
+  ]);
+  lines.push(
+    ['Login, there and in the player', `${keys.email}  ${keys.password}`],
+    ['Cloudflare key for a site of your own', keys.cloudflare],
+  );
+  const width = Math.max(...lines.map(([what]) => what!.length));
+  return lines.map(([what, value]) => `${what!.padEnd(width)}  ${value}`).join('\n');
 }
 
 /** Opens the player and says in one line where it is to be seen. */
-async function openPlayer(dataDir: string, env: Record<string, string>): Promise<string> {
+async function openPlayer(dataDir: string, { service, cloudflare }: Road): Promise<string> {
   mkdirSync(dataDir, { recursive: true });
+  // Its list of sites belongs to the Cloudflare account of the last start.
+  rmSync(join(dataDir, 'cf'), { recursive: true, force: true });
+  const env = {
+    TVR_BASE: service.url,
+    TVR_CF_API: cloudflare.api,
+    TVR_CF_SITE_URL: cloudflare.deployed.url,
+    TVR_CF_FAST: '1',
+  };
   if (electron) {
     const child = spawn(electron, ['.', `--user-data-dir=${dataDir}`], {
       stdio: 'ignore',
-      env: { ...process.env, ...env },
+      // It can't see addresses of the service's domain, which lead to this computer only in our own shell.
+      env: { ...process.env, ...env, TVR_QUICK_WAIT: '1' },
     });
     endings.push(() => stopChild(child));
     return 'The player is open.';
   }
-  const player = await startPlayer({ dataDir, env, main: join(dist, 'src/main.shell.cjs') });
+  const player = await startPlayer({
+    dataDir,
+    env,
+    doubles: { service: service.url },
+    main: join(dist, 'src/main.shell.cjs'),
+  });
   endings.push(player.kill);
   const isOpen = await player.windows().catch(() => []);
   if (isOpen.length === 0) {

@@ -1,41 +1,7 @@
-// The artist of the demo site: who she is, and her songs. The sound of a song is one of the pieces of `music/`; the
-// words follow that piece's time stamps, line by line.
+// The first artist of the demo: who she is, and her songs.
+import type { DemoArtist, DemoSong } from './fill.ts';
 
-export type DemoSong = {
-  title: string;
-  /** Where it isn't Solenne Park alone. */
-  artist?: string;
-  piece: string;
-  /** A picture of `art/site`. */
-  cover: string;
-  genres: string[];
-  langs: string[];
-  words?: string;
-};
-
-export const artist = {
-  name: 'Solenne Park',
-  country: 'KR',
-  lang: 'en',
-  description:
-    'Night songs from a harbour town. I write in whatever language the song arrives in: Korean, French, Japanese, English. Headphones, low light, and a window if you have one.',
-  footer: 'Made slowly, by the water.',
-  color: '#9f6c5b',
-  socials: [
-    { key: 'youtube', url: 'https://www.youtube.com/@solennepark' },
-    { key: 'instagram', url: 'https://www.instagram.com/solennepark' },
-    { key: 'soundcloud', url: 'https://soundcloud.com/solennepark' },
-    { key: 'bandcamp', url: 'https://solennepark.bandcamp.com' },
-  ],
-  menus: [
-    { id: 'night', label: 'Night songs', main: 'citypop' },
-    { id: 'ballads', label: 'Ballads', main: 'ballad' },
-    { id: 'ambient', label: 'By the water', main: 'ambient' },
-  ],
-};
-
-/** In the order in which they are uploaded: the last one is the newest. */
-export const songs: DemoSong[] = [
+const songs: DemoSong[] = [
   {
     title: 'Salt',
     piece: 'quicksilver',
@@ -227,23 +193,46 @@ export const songs: DemoSong[] = [
   },
 ];
 
-/** An album needs ten songs to be public; a song may be on several. */
-export const albums = [
-  {
-    title: 'Blue Hour',
-    cover: 'blue-hour',
-    songs: [
-      'Harbour Lights, Slowly',
-      '밤배',
-      'Fog Signal',
-      'Le dernier tram pour la mer',
-      'Glasshouse',
-      '海辺の電話',
-      'Eleven Windows',
-      '너의 우산은 아직 여기',
-      'Paper Lanterns on the Breakwater (Live at the Old Customs House)',
-      'Low Tide Radio',
-    ],
-  },
-  { title: 'Low Tide Radio', cover: 'low-tide-radio', songs: songs.map((song) => song.title).reverse() },
-];
+export const solenne: DemoArtist = {
+  name: 'Solenne Park',
+  country: 'KR',
+  lang: 'en',
+  description:
+    'Night songs from a harbour town. I write in whatever language the song arrives in: Korean, French, Japanese, English. Headphones, low light, and a window if you have one.',
+  footer: 'Made slowly, by the water.',
+  art: 'art/site',
+  banner: 'banner',
+  profile: 'profile',
+  color: '#9f6c5b',
+  socials: [
+    { key: 'youtube', url: 'https://www.youtube.com/@solennepark' },
+    { key: 'instagram', url: 'https://www.instagram.com/solennepark' },
+    { key: 'soundcloud', url: 'https://soundcloud.com/solennepark' },
+    { key: 'bandcamp', url: 'https://solennepark.bandcamp.com' },
+  ],
+  menus: [
+    { id: 'night', label: 'Night songs', main: 'citypop' },
+    { id: 'ballads', label: 'Ballads', main: 'ballad' },
+    { id: 'ambient', label: 'By the water', main: 'ambient' },
+  ],
+  songs,
+  albums: [
+    {
+      title: 'Blue Hour',
+      cover: 'blue-hour',
+      songs: [
+        'Harbour Lights, Slowly',
+        '밤배',
+        'Fog Signal',
+        'Le dernier tram pour la mer',
+        'Glasshouse',
+        '海辺の電話',
+        'Eleven Windows',
+        '너의 우산은 아직 여기',
+        'Paper Lanterns on the Breakwater (Live at the Old Customs House)',
+        'Low Tide Radio',
+      ],
+    },
+    { title: 'Low Tide Radio', cover: 'low-tide-radio', songs: songs.map((song) => song.title).reverse() },
+  ],
+};

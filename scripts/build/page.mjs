@@ -43,7 +43,7 @@ export default async function page({ root, dist }) {
   const own = readdirSync(css).filter((name) => name.endsWith('.css') && ![...STYLES, LAST_STYLE].includes(name));
   await Promise.all([
     build({
-      entryPoints: [join(from, 'app.ts')],
+      entryPoints: ['app.ts', 'reader.ts'].map((name) => join(from, name)),
       outdir: to,
       bundle: true,
       platform: 'browser',

@@ -1,14 +1,20 @@
-// The per-user data folder. Every file in it belongs to the main process and is read and written here.
-import { appendFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+// The per-user data folder. Every file in it belongs to the main process and is read and written here. It holds logins and
+// what somebody listens to, so nobody else on the computer may read it.
+import { accessSync, appendFileSync, constants, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { app } from 'electron';
 
-/** `--user-data-dir=DIR` takes another folder, so that several players can run side by side. */
-export function chooseDataDir() {
+const OWN_FILE = 0o600;
+const OWN_FOLDER = 0o700;
+
+/** `--user-data-dir=DIR` takes another folder, so that several players can run side by side. Fails when the program can't
+ * write there. */
+export function openDataDir() {
   const chosen = app.commandLine.getSwitchValue('user-data-dir');
-  if (!chosen) return;
-  mkdirSync(chosen, { recursive: true });
-  app.setPath('userData', resolve(chosen));
+  const folder = chosen ? resolve(chosen) : dataDir();
+  mkdirSync(folder, { recursive: true, mode: OWN_FOLDER });
+  accessSync(folder, constants.W_OK);
+  if (chosen) app.setPath('userData', folder);
 }
 
 export const dataDir = () => app.getPath('userData');
@@ -30,12 +36,11 @@ export function asRecord(value: unknown): Record<string, unknown> {
 
 /** Replaces the file in one step: after a crash or on a full disk the old content is still there, whole. */
 export function writeAtomic(file: string, content: string | Uint8Array) {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(`${file}.tmp`, content, { flush: true });
+  mkdirSync(dirname(file), { recursive: true, mode: OWN_FOLDER });
+  writeFileSync(`${file}.tmp`, content, { flush: true, mode: OWN_FILE });
   renameSync(`${file}.tmp`, file);
 }
 
 export function append(name: string, text: string) {
-  mkdirSync(dataDir(), { recursive: true });
-  appendFileSync(dataFile(name), text);
+  appendFileSync(dataFile(name), text, { mode: OWN_FILE });
 }

@@ -1,5 +1,5 @@
 // The two log files: `start.log` for steps and events, `error.log` for errors that nobody caught.
-import { dialog } from 'electron';
+import { app, dialog } from 'electron';
 import { append } from './files.ts';
 import { APP_NAME } from './platform.ts';
 
@@ -16,6 +16,12 @@ export function fatal(error: unknown) {
   } catch {
     // There may be no screen to show it on.
   }
+}
+
+/** Says why the program can't start, and ends it. */
+export function giveUp(error: unknown) {
+  dialog.showErrorBox(APP_NAME, `Can't start: ${messageOf(error)}`);
+  app.exit(1);
 }
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,18 +1,11 @@
 // Puts the `tvr` object into the player page, member by member from the table.
-import { contextBridge, ipcRenderer, webUtils } from 'electron';
+import { contextBridge, ipcRenderer } from 'electron';
 import { type Bridge, TABLE } from './table.ts';
 
 type Member = { kind: string; tidy?: (...args: unknown[]) => unknown[] };
 
 const tvr = members(TABLE, '') as Bridge;
 tvr.platform = process.platform;
-tvr.up.pathOf = (file) => {
-  try {
-    return webUtils.getPathForFile(file) || '';
-  } catch {
-    return '';
-  }
-};
 contextBridge.exposeInMainWorld('tvr', tvr);
 
 function members(group: object, prefix: string): object {

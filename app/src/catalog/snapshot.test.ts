@@ -157,6 +157,31 @@ test.each([
   expect(changed).toHaveBeenCalledTimes(read.snap ? 1 : 0);
 });
 
+test('a record that the page can’t show is left out, and the others stay as they are', async () => {
+  const song = { id: 1, t: 'Song', a: 'Artist', s: 1, u: '/a', d: 60, f: 1, g: null, later: { field: 1 } };
+  const site = { id: 1, n: 'Site', a: 'Artist', u: 'https://site.example' };
+  const broken = [
+    null,
+    7,
+    [],
+    {},
+    { ...song, t: 5 },
+    { ...song, id: '2' },
+    { ...song, u: undefined },
+    { ...song, g: 'pop' },
+  ];
+  const served = catalog('a', { tracks: [...broken, song], sites: [site, null], albums: {}, own: [null] });
+  const sound = catalog('a', { tracks: [song], sites: [site], albums: [], own: [null] });
+  await started();
+  service.answer = () => sent(served);
+  expect(await ask('refresh')).toMatchObject({ data: sound });
+  expect(stored('catalog-v1.json')).toEqual(sound);
+  // A copy from before.
+  await started(served, { etag: '"e"', from: HOME });
+  service.answer = () => ({ status: 304 });
+  expect(await ask('snapshot')).toEqual({ data: sound, fresh: false });
+});
+
 test('on a full disk the reason is told and no half file is left', async () => {
   await started();
   symlinkSync('/dev/full', path('catalog-v1.json.tmp'));

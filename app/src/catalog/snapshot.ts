@@ -1,18 +1,19 @@
 // The catalog snapshot: the one file with the whole catalog. It is downloaded, checked, stored, kept in memory, and
 // every changed copy goes to the page.
 import { readFileSync } from 'node:fs';
-import { promisify } from 'node:util';
-import { gunzip } from 'node:zlib';
 import type { Snapshot } from '../../common/snapshot.ts';
 import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
-import { BASE, hdr, isSafeAddress, request, USER_AGENT } from '../base/http.ts';
+import { BASE, hdr, isSafeAddress, request, USER_AGENT, unzip } from '../base/http.ts';
 import { messageOf } from '../base/log.ts';
 import { handle, push } from '../bridge/serve.ts';
 import { onSettings, SNAP_MIN, settings } from '../program/settings.ts';
+import { dropBroken } from './records.ts';
 
 const SNAP_URL = process.env.TVR_SNAP || `${BASE}/snap/catalog-v1.json.gz`;
 const COPY = 'catalog-v1.json';
 const STATE = 'catalog-meta.json';
+/** Room for some hundred thousand tracks, packed or not. */
+const MOST_BYTES = 256 * 2 ** 20;
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 /** Lets the timer's own tick through although it may come a moment early. */
@@ -80,16 +81,16 @@ export async function refreshSnapshot(force: boolean): Promise<boolean> {
 async function download(url: string, state: State): Promise<boolean> {
   const headers: Record<string, string> = { 'User-Agent': USER_AGENT };
   if (snapCache && state.etag && state.from === url) headers['If-None-Match'] = state.etag;
-  const answer = await request(url, { headers, timeout: MINUTE, cache: 'no-store' });
+  const answer = await request(url, { headers, timeout: MINUTE, most: MOST_BYTES, cache: 'no-store' });
   const fromMirror = url === state.mirror;
   if (answer.status === 304 && snapCache) {
     writeState({ ...state, checked: Date.now(), mirrorBad: fromMirror ? 0 : state.mirrorBad });
     return false;
   }
   if (answer.status !== 200) throw new Error(`snapshot http ${answer.status}`);
-  const file = await unzip(answer.body);
-  const fresh = read(file);
-  if (!fresh) throw new Error('snapshot format');
+  const got = read(await unzip(answer.body, MOST_BYTES).catch(() => Buffer.alloc(0)));
+  if (!got) throw new Error('snapshot format');
+  const { snapshot: fresh, file } = got;
   if (url !== SNAP_URL && snapCache && timeOf(fresh) < timeOf(snapCache) - HOUR) throw new Error('snapshot old');
 
   const mirror = isSafeAddress(fresh.mirror) ? fresh.mirror : null;
@@ -103,7 +104,7 @@ async function download(url: string, state: State): Promise<boolean> {
     mirrorBad: fromMirror || mirror !== state.mirror ? 0 : state.mirrorBad,
   });
   const changed = !snapCache || snapCache.hash !== fresh.hash;
-  take(fresh, file);
+  take(got);
   return changed;
 }
 
@@ -113,17 +114,14 @@ function addresses({ mirror, mirrorBad }: State): string[] {
   return mirror && rested && !process.env.TVR_SNAP_ONLY ? [mirror, SNAP_URL] : [SNAP_URL];
 }
 
-async function unzip(body: Buffer): Promise<Buffer> {
-  const zipped = body[0] === 0x1f && body[1] === 0x8b;
-  return zipped ? promisify(gunzip)(body).catch(() => Buffer.alloc(0)) : body;
-}
-
-/** What the file says, if it is a whole catalog. */
-function read(file: Buffer): Snapshot | null {
+/** What the file says, if it is a whole catalog, and the file without the records that the page can't use. */
+function read(file: Buffer): { snapshot: Snapshot; file: Buffer } | null {
   try {
     const value: unknown = JSON.parse(file.toString('utf8'));
     const { v, tracks } = asRecord(value);
-    return v === 1 && Array.isArray(tracks) ? (value as Snapshot) : null;
+    if (v !== 1 || !Array.isArray(tracks)) return null;
+    const snapshot = value as Snapshot;
+    return { snapshot, file: dropBroken(snapshot) ? Buffer.from(JSON.stringify(snapshot)) : file };
   } catch {
     return null;
   }
@@ -143,10 +141,10 @@ export function loadStored() {
     return;
   }
   const stored = read(file);
-  if (stored) take(stored, file);
+  if (stored) take(stored);
 }
 
-function take(snapshot: Snapshot, file: Buffer) {
+function take({ snapshot, file }: { snapshot: Snapshot; file: Buffer }) {
   snapCache = snapshot;
   snapFile = file;
   const poll = JSON.stringify(POLL());

@@ -5,12 +5,12 @@ import { app, dialog, shell } from 'electron';
 import { asRecord } from '../base/files.ts';
 import { APP_VER, BASE } from '../base/http.ts';
 import { platform } from '../base/platform.ts';
-import type { SavedSettings, Settings } from '../bridge/records.ts';
 import { handle, handleSync } from '../bridge/serve.ts';
 import { POLL } from '../catalog/snapshot.ts';
 import { mainWindow } from '../window/mainwindow.ts';
 import { workEnded } from '../window/tray.ts';
 import { openInBrowser } from '../window/window.ts';
+import type { SavedSettings, Settings } from './bridge.ts';
 import { hardQuit, runQuitSteps } from './quit.ts';
 import { LANGS, localCountry, SNAP_MIN, saveSettings, settings } from './settings.ts';
 

@@ -29,8 +29,14 @@ const start = ({ dataDir = newFolder(), ...options }: PlayerOptions = {}, { url 
 };
 
 const outbox = (player: Player) => stored(player.dataDir, 'outbox.json');
-const work = (player: Player, step: 'begin' | 'end') =>
-  player.page.evaluate((step) => tvr.publish(step, {}), step) as Promise<{ errors: string[] }>;
+const work = (player: Player, step: 'begin' | 'end') => {
+  process.kill(player.pid, 'SIGUSR2');
+  return vi.waitFor((): { encoder: number } => {
+    const job = stored(player.dataDir, 'job.json');
+    expect(job.busy).toBe(step === 'begin');
+    return job;
+  }, PATIENT);
+};
 const play = (player: Player, id: number) =>
   player.page.evaluate((track_id) => tvr.queuePlay({ track_id, played_seconds: 31, source: 'album' }), id);
 const withTicket = async (player: Player) => {
@@ -66,6 +72,17 @@ test.concurrent('a window closed during an upload stays in the tray until the up
   await player.page.evaluate(() => tvr.info());
   expect((await player.trayItems()).at(-1)).toBe('Quit Tavrin Player');
 
+  // Minimised when it was closed, and again after it came back: nobody may take its music away.
+  await work(player, 'begin');
+  await player.minimize();
+  await player.closeAsUser();
+  await player.clickTray();
+  await player.minimize();
+  await work(player, 'end');
+  await player.page.evaluate(() => tvr.info());
+  expect(await told('notification')).toEqual([]);
+  await player.clickTray();
+
   // Sent to the tray by the listener: it stays as well, and explains itself only the first time.
   for (const _ of [1, 2]) {
     await work(player, 'begin');
@@ -75,7 +92,7 @@ test.concurrent('a window closed during an upload stays in the tray until the up
     await player.clickTray();
     expect(await shown()).toEqual([true]);
   }
-  expect(await told('balloon')).toHaveLength(2);
+  expect(await told('balloon')).toHaveLength(3);
   expect(await told('notification')).toEqual([]);
 
   await work(player, 'begin');
@@ -91,15 +108,15 @@ test.concurrent('a window closed during an upload stays in the tray until the up
 test.concurrent.each<[string, PlayerOptions, (player: Player) => Promise<unknown>]>([
   ['the last menu item', {}, (player) => player.clickTray('Quit Tavrin Player')],
   ['no tray icon to hide behind', { tray: false }, (player) => player.closeAsUser()],
-  ['the system', { platform: 'darwin' }, async (player) => process.kill(player.pid, 'SIGTERM')],
+  ['the system', { platform: 'linux' }, async (player) => process.kill(player.pid, 'SIGTERM')],
 ])('ended by %s', async (_name, options, quit) => {
   const player = await start(options);
   await withTicket(player);
   await play(player, 7);
-  const { errors } = await work(player, 'begin');
+  const { encoder } = await work(player, 'begin');
   await quit(player);
   expect(await player.exited).toMatchObject({ code: 0 });
-  expect(isRunning(Number(errors[0]))).toBe(false);
+  expect(isRunning(encoder)).toBe(false);
   expect(outbox(player)).toMatchObject({ plays: [] });
 });
 
@@ -110,7 +127,9 @@ test.concurrent('a service that hangs costs 5 seconds, and the plays go out with
   for (const id of [1, 2, 3]) await play(player, id);
   const mend = service.answer(BATCH, { hang: true });
   const began = performance.now();
-  await player.closeAsUser();
+  await player.clickTray('Quit Tavrin Player');
+  // The window doesn't wait.
+  await vi.waitFor(async () => expect(await player.windows()).toEqual([]), 4000);
   expect(await player.exited).toMatchObject({ code: 0 });
   expect(performance.now() - began).toBeGreaterThan(4900);
   expect(outbox(player).plays).toHaveLength(3);
@@ -121,6 +140,14 @@ test.concurrent('a service that hangs costs 5 seconds, and the plays go out with
   await vi.waitFor(() => expect(logOf(next.dataDir)).toContain('outbox sent 3 counted 3'), PATIENT);
   await next.kill();
   await service.close();
+});
+
+test.concurrent('on macOS a click in the dock brings the hidden window back', async () => {
+  const player = await start({ platform: 'darwin' });
+  await player.page.evaluate(() => tvr.toTray());
+  await player.clickDock();
+  expect(await player.windows()).toMatchObject([{ visible: true, focused: true }]);
+  await player.kill();
 });
 
 test.concurrent('without a ticket the plays would not count, so nobody waits for them', async () => {

@@ -3,11 +3,12 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { app } from 'electron';
+import { LANGUAGES } from '../../common/languages.ts';
 import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
-import type { LocalFolder, Settings, SettingsPatch } from '../bridge/records.ts';
+import type { LocalFolder, Settings, SettingsPatch } from './bridge.ts';
 
 /** The display languages, in the order of the menu. */
-export const LANGS = 'en ko ja zh-tw es pt-br fr de it ru id vi th tr hi'.split(' ');
+export const LANGS = Object.keys(LANGUAGES);
 /** The shortest snapshot interval, in minutes. */
 export const SNAP_MIN = 10;
 

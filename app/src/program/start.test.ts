@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Service, startService } from '../../../local/service/index.ts';
@@ -52,6 +52,24 @@ test('a first start opens the window in the middle of the display', async () => 
   ]);
 });
 
+test('nobody else on the computer can read what it keeps', () => {
+  const kept = readdirSync(dataDir).filter((name) => /\.(json|log)$/.test(name));
+  expect(kept).toContain('start.log');
+  for (const name of ['.', ...kept]) expect([name, statSync(join(dataDir, name)).mode & 0o077]).toEqual([name, 0]);
+});
+
+test('a folder that can’t be used ends the start with the reason', async () => {
+  const file = join(root, 'file');
+  writeFileSync(file, '');
+  const failed = await startPlayer({ dataDir: join(file, 'data') });
+  expect(await failed.exited).toEqual({ code: 1, signal: null });
+  expect(await failed.records()).toContainEqual({
+    kind: 'error-box',
+    title: 'Tavrin Player',
+    content: expect.stringMatching(/^Can't start: ENOTDIR.*$/),
+  });
+});
+
 test('a second start ends itself and brings the window back', async () => {
   await player.minimize();
   const second = await start();
@@ -102,7 +120,8 @@ test('the page has no way out but the bridge', async () => {
       script: document.title,
       window: window.open('https://elsewhere.example/new'),
       node: typeof (globalThis as { require?: unknown }).require,
-      unanswered: await tvr.studio.busy().catch(refused),
+      place: (await navigator.permissions.query({ name: 'geolocation' })).state,
+      copied: await navigator.clipboard.writeText('a prompt'),
     };
   }, service.url);
   expect(result).toEqual({
@@ -111,7 +130,8 @@ test('the page has no way out but the bridge', async () => {
     script: expect.not.stringContaining('taken'),
     window: null,
     node: 'undefined',
-    unanswered: 'refused',
+    place: 'denied',
+    copied: undefined,
   });
 
   await player.page.dropFile('body', file);
@@ -160,6 +180,27 @@ test('a local song and one of an artist site both play, and can be analysed', as
     [60, 50],
     [60, 0],
   ]);
+});
+
+test('a minimised page knows that nobody sees it, and plays on', async () => {
+  await player.minimize();
+  await player.page.waitFor(() => document.visibilityState === 'hidden');
+  const heard = await player.page.evaluate(
+    async (address) => {
+      const audio = new Audio();
+      audio.src = address;
+      await audio.play();
+      await new Promise<void>((done) => {
+        audio.ontimeupdate = () => audio.currentTime > 0.5 && done();
+      });
+      audio.pause();
+      return document.visibilityState;
+    },
+    `tvrfile://song/${'a'.repeat(20)}.audio`,
+  );
+  expect(heard).toBe('hidden');
+  await player.restore();
+  await player.page.waitFor(() => document.visibilityState === 'visible');
 });
 
 test('settings are there at once, and folders are opened but never files', async () => {

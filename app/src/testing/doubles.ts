@@ -22,7 +22,7 @@ export function shellDouble(folder: () => string) {
       getPreferredSystemLanguages: () => [],
     },
     ipcMain: { handle: (name: string, handler: Handler) => handlers.set(name, handler), on() {} },
-    ask: async (name: string, ...args: unknown[]) => handlers.get(name)!({}, ...args),
+    ask: async (name: string, ...args: unknown[]) => handlers.get(name)!({ senderFrame: { parent: null } }, ...args),
   };
 }
 

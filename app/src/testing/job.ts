@@ -1,11 +1,10 @@
-// The player as the tests need it: with a piece of background work that the page begins and ends as it would an album
-// upload, with one song in the local library, and with what the program asked of the system left in `records.json` at its end.
+// The player as the tests need it: with a piece of background work like an album upload, with one song in the local
+// library, and with what the program asked of the system left in `records.json` at its end.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { records } from '../../../shell/computer.ts';
 import '../main.ts';
 import { dataFile } from '../base/files.ts';
-import { handle } from '../bridge/serve.ts';
 import { songsFrom } from '../play/media.ts';
 import { atQuit } from '../program/quit.ts';
 import { holdsWindow, publishProgress, workDone } from '../window/tray.ts';
@@ -25,14 +24,13 @@ holdsWindow('publish', () => busy);
 atQuit(() => encoder?.kill('SIGKILL'));
 process.on('exit', () => writeFileSync(dataFile('records.json'), JSON.stringify(records)));
 
-/** `publish("begin")` starts the work and a child process that never ends by itself, `publish("end")` ends it. */
-handle('publish', (step) => {
-  busy = step === 'begin';
+// The signal begins the work, with a child process that never ends by itself, and the next one ends it.
+process.on('SIGUSR2', () => {
+  busy = !busy;
   if (busy) {
     encoder = spawn(process.execPath, ['-e', STUBBORN]);
     publishProgress(4, 12);
-  } else {
-    workDone();
   }
-  return { ok: true as const, done: 4, failed: 0, errors: [String(encoder?.pid)] };
+  writeFileSync(dataFile('job.json'), JSON.stringify({ busy, encoder: encoder?.pid }));
+  if (!busy) workDone();
 });

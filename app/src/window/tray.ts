@@ -4,10 +4,10 @@ import { app, Menu, type MenuItemConstructorOptions, Notification, nativeImage, 
 import { APP_VER } from '../base/http.ts';
 import { trace } from '../base/log.ts';
 import { APP_NAME, appIcon, isWindows, shipped } from '../base/platform.ts';
-import type { WorkKind } from '../bridge/records.ts';
 import { handle, push } from '../bridge/serve.ts';
 import { atQuit, quitAll } from '../program/quit.ts';
 import { onSettings, saveSettings, settings } from '../program/settings.ts';
+import type { WorkKind } from '../update/bridge.ts';
 import { bringForward, mainWindow } from './mainwindow.ts';
 import { menuLabels, tt } from './traytexts.ts';
 

@@ -77,6 +77,22 @@ test('when the window can’t be made, a plainer one takes its place under the s
   expect([system.quits, system.windows]).toEqual([1, []]);
 });
 
+test('only the player page itself is listened to, no other window and no frame in it', async () => {
+  system.broken = 0;
+  const { createWindow } = await import('./window.ts');
+  const { fromPage } = await import('./mainwindow.ts');
+  createWindow();
+  const [{ webContents }] = system.windows as [BrowserWindow];
+  const page = { parent: null };
+  const heard = (sender: unknown, senderFrame: unknown) => fromPage({ sender, senderFrame } as never);
+  expect([
+    heard(webContents, page),
+    heard(webContents, { parent: page }),
+    heard(webContents, null),
+    heard(new EventEmitter(), page),
+  ]).toEqual([true, false, false, false]);
+});
+
 test('without any window the program quits', async () => {
   system.broken = 2;
   const { openMainWindow } = await import('./window.ts');

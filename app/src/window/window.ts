@@ -1,6 +1,6 @@
 // The main window: its place and look, and the rules that keep its page inside the program.
 import { pathToFileURL } from 'node:url';
-import { BrowserWindow, nativeTheme, screen, shell } from 'electron';
+import { app, BrowserWindow, nativeTheme, screen, shell } from 'electron';
 import { dataFile, readJson, writeAtomic } from '../base/files.ts';
 import { fatal, messageOf, trace } from '../base/log.ts';
 import { APP_NAME, appIcon, shipped } from '../base/platform.ts';
@@ -25,6 +25,13 @@ const webPreferences = () => ({
   nodeIntegration: false,
   sandbox: true,
 });
+
+/** Music and timers go on at their pace while the window is minimised or in the tray. The window's own preference for that
+ * would keep the page from knowing that nobody sees it. */
+export function keepAwake() {
+  app.commandLine.appendSwitch('disable-renderer-backgrounding');
+  app.commandLine.appendSwitch('disable-background-timer-throttling');
+}
 
 let saving: ReturnType<typeof setTimeout> | undefined;
 
@@ -56,8 +63,7 @@ export function createWindow() {
     titleBarStyle: 'hidden',
     titleBarOverlay: { color: BACKGROUND, symbolColor: SYMBOLS, height: 48 },
     trafficLightPosition: { x: 18, y: 18 },
-    // Music, visualiser and timers go on in the tray.
-    webPreferences: { ...webPreferences(), backgroundThrottling: false },
+    webPreferences: webPreferences(),
   });
   holdMainWindow(window);
   trace(`window created ${place.width}x${place.height}${max ? ' max' : ''}`);
@@ -73,7 +79,9 @@ export function createWindow() {
     window.hide();
     trayShow();
   });
+  // A minimised window that was hidden comes back without being shown anew.
   window.on('show', windowShown);
+  window.on('restore', windowShown);
   window.on('minimize', () => push('onWinHidden'));
   window.on('hide', () => push('onWinHidden'));
   window.on('closed', closed);
