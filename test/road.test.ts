@@ -6,11 +6,11 @@ import { join } from 'node:path';
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { launchBrowser } from '../local/browser.ts';
-import { type Cloudflare, startCloudflare } from '../local/cloudflare/index.ts';
 import { tone } from '../local/mp3.ts';
-import { type Service, startService } from '../local/service/index.ts';
-import { type Client, type Site, startSite } from '../local/site/index.ts';
-import { addSong, expectOk } from '../local/site/seed.ts';
+import type { Service } from '../local/service/index.ts';
+import type { Client, Site } from '../local/site/index.ts';
+import { readySite } from '../local/site/ready.ts';
+import { addSong } from '../local/site/seed.ts';
 import { type Player, startPlayer } from '../shell/driver.ts';
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
@@ -24,25 +24,19 @@ const SPEED = 4;
 const sound = tone(SECONDS, (time) => 0.2 * Math.sin(2 * Math.PI * 220 * time));
 const dataDir = mkdtempSync(join(tmpdir(), 'road-'));
 let service: Service;
-let cloudflare: Cloudflare;
+let close: () => Promise<unknown>;
 let site: Site;
 let artist: Client;
 let browser: Browser | undefined;
 let player: Player | undefined;
 
 beforeAll(async () => {
-  [service, cloudflare] = await Promise.all([startService(), startCloudflare()]);
-  site = await startSite({ env: { TVR_API_BASE: service.api, TVR_CF_API_BASE: cloudflare.api } });
-  artist = site.client();
-  const account = { email: 'mia@example.com', password: 'abc123', cf_token: 'cf_token_of_mia_0123456789' };
-  expectOk(await artist.ask('POST', '/api/setup', account));
-  await service.until('POST /api/v1/ping');
-  await service.gathered();
+  ({ service, site, artist, close } = await readySite());
 });
 
 afterAll(async () => {
   await Promise.all([browser?.close(), player?.kill()]);
-  await Promise.all([site?.stop(), service?.close(), cloudflare?.close()]);
+  await close?.();
   rmSync(dataDir, { recursive: true, force: true });
 });
 

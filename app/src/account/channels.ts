@@ -2,7 +2,7 @@
 // which serves every call until its last hour. Nobody is asked for the site's password.
 import { rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { safeStorage, session } from 'electron';
+import { safeStorage } from 'electron';
 import { asRecord, dataFile, writeAtomic } from '../base/files.ts';
 import { jsonOf, LOCAL_BASE, request, USER_AGENT } from '../base/http.ts';
 import { messageOf } from '../base/log.ts';
@@ -12,8 +12,6 @@ import { workEnded } from '../window/tray.ts';
 import { openInBrowser } from '../window/window.ts';
 import { accApi, onSignedOut } from './member.ts';
 
-/** The cookies and pages of the sites' admin windows. */
-export const ADMIN_PARTITION = 'persist:tvr-admin';
 const FILE = 'channels.bin';
 /** Seconds of life that a session must have left to be used. */
 const SPARE = 3600;
@@ -114,15 +112,12 @@ function save(all: Map<string, ChannelSession>) {
   }
 }
 
-/** Ends them all, also those of the admin windows. An upload that runs needs its own until it is through. */
+/** Ends them all. An upload that runs needs its own until it is through. */
 onSignedOut(async () => {
   await workEnded();
   ends++;
   sessions = Promise.resolve(new Map());
   rmSync(dataFile(FILE), { force: true });
-  const { cookies } = session.fromPartition(ADMIN_PARTITION);
-  for (const { domain = '', path, secure } of await cookies.get({ name: 'tvr_s' }))
-    await cookies.remove(`${secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${path}`, 'tvr_s');
 });
 
 /** Opens a channel's admin screen in the default browser, signed in by a pass. */

@@ -1,7 +1,7 @@
 // The whole page with a catalog, as a listener finds it.
 import { expect, test } from 'vitest';
-import { demoCatalog, openPage } from './frame/harness.ts';
-import type { Program } from './testpage.ts';
+import { demoCatalog, openPage } from './testing/harness.ts';
+import type { Program } from './testing/programpage.ts';
 
 declare const program: Program;
 
@@ -11,7 +11,7 @@ const member = { name: 'Mina', likes: [], channels: { artists: [{ ...channel, pu
 test('nothing that can be pressed leads nowhere', async () => {
   const stage = await openPage({
     snapshot: demoCatalog(600),
-    entry: new URL('./testpage.ts', import.meta.url),
+    entry: new URL('./testing/programpage.ts', import.meta.url),
     bridge: { 'account.me': () => ({ member: member as never }), prompt: () => ({ state: 'login' }) },
   });
   const { page } = stage;

@@ -1,9 +1,10 @@
 // The player page. Every module named here registers what it owns with the frame; then the page starts.
 import { start } from './frame/boot.ts';
-import './frame/member.ts';
+import './account/menu.ts';
 import './frame/taste-menu.ts';
 import './play/playback.ts';
 import './play/bar.ts';
+import './play/likes.ts';
 import './play/lyrics.ts';
 import './play/outbox.ts';
 import './play/prompts.ts';

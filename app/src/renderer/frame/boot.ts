@@ -3,16 +3,18 @@
 
 import { html } from '../../../common/html.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
-import type { CatalogFile } from '../../bridge/records.ts';
+import type { CatalogFile } from '../../catalog/bridge.ts';
 import { icon } from '../icons.ts';
-import { index } from './catalog.ts';
+import { index, indexing } from './catalog.ts';
 import { listen } from './clicks.ts';
 import { closePop } from './dialogs.ts';
 import { listenToKeys } from './keys.ts';
 import { type Label, say } from './labels.ts';
 import { watchSizes } from './layout.ts';
-import { drawMenu, go, render } from './nav.ts';
+import { current, drawMenu, go, render } from './nav.ts';
+import { inPieces } from './pieces.ts';
 import { put } from './put.ts';
+import { readCatalog, readInPieces } from './reader.ts';
 import { action, paint, registered, START_PHASES } from './registry.ts';
 import { LANG, readIntervals, S, tvr } from './state.ts';
 import { store } from './store.ts';
@@ -21,7 +23,7 @@ import { $, CLOCK, clock, t } from './text.ts';
 /** Starts the page: everything that happens once. */
 export function start(): void {
   // The catalog is on its way while everything else gets ready.
-  tvr.onSnapshot((file) => takeSnapshot(read(file)));
+  tvr.onSnapshot((file) => void takeSnapshot(file));
   const catalog = tvr.snapshot();
   document.documentElement.lang = LANG;
   document.documentElement.classList.toggle('mac', tvr.platform === 'darwin');
@@ -59,28 +61,59 @@ export async function boot(asked = tvr.snapshot()): Promise<void> {
     );
     return;
   }
-  use(read(data));
+  use(readCatalog(data));
   paint('now', 'vol');
 }
 
-/** Puts a newer catalog in place of the one in use. What is on screen and what plays stay. */
-export function takeSnapshot(snapshot: Snapshot): void {
-  readIntervals();
-  use(snapshot);
-}
+let newest = 0;
 
-function read(file: CatalogFile): Snapshot {
-  return JSON.parse(new TextDecoder().decode(file));
+/**
+ * Puts a newer catalog in place of the one in use. What is on screen and what plays stay, and nothing stops meanwhile:
+ * the centre is marked as busy until its view shows the new catalog.
+ */
+export async function takeSnapshot(file: CatalogFile): Promise<void> {
+  const turn = ++newest;
+  $('center').ariaBusy = 'true';
+  // Without its worker the page stops for a moment.
+  const snapshot = await readInPieces(file).catch(() => readCatalog(file));
+  if (turn !== newest) return;
+  await inPieces(indexing(snapshot));
+  if (turn !== newest) return;
+  readIntervals();
+  tell(snapshot);
+  const prepare = registered.views.get(current().name)?.prepare;
+  if (prepare) await inPieces(prepare(current()));
+  if (turn !== newest) return;
+  show();
+  await workAhead(snapshot);
 }
 
 function use(snapshot: Snapshot): void {
-  const first = !S.snap;
+  newest++;
   index(snapshot);
+  tell(snapshot);
+  show();
+  void workAhead(snapshot);
+}
+
+let first = true;
+
+function tell(snapshot: Snapshot): void {
   showTime(snapshot.at);
   for (const step of registered.snapshot) step({ first });
+  first = false;
+}
+
+function show(): void {
   if (S.nav.length === 0) go({ name: 'home' });
   else render();
   paint('side');
+  $('center').ariaBusy = null;
+}
+
+async function workAhead(snapshot: Snapshot): Promise<void> {
+  await new Promise((resolve) => requestIdleCallback(resolve));
+  for (const work of registered.later) if (S.snap === snapshot) await inPieces(work());
 }
 
 action('retry', () => void boot());

@@ -1,40 +1,58 @@
 // The catalog in memory. `index` turns a snapshot into maps, so that every view finds its tracks, sites, albums and
 // playlists without asking anybody.
 import type { Album, Labels, Snapshot, Track } from '../../../common/snapshot.ts';
+import { atOnce, each, type Work } from './pieces.ts';
 import { registered } from './registry.ts';
 import { LANG, S, type Song, type TrackId } from './state.ts';
 
 /** Makes a snapshot the page's catalog, in place of the one before. */
 export function index(snapshot: Snapshot): void {
-  const kept = songsInUse();
-  S.snap = snapshot;
-  if (snapshot.base) S.base = snapshot.base.replace(/\/$/, '');
-  for (const map of [S.tr, S.site, S.alb, S.pl, S.mem, S.albOf, S.plOf, S.bySite, S.albBySite]) map.clear();
-
-  for (const site of snapshot.sites ?? []) S.site.set(site.id, site);
-  for (const track of snapshot.tracks) {
-    S.tr.set(track.id, track);
-    push(S.bySite, track.s, track);
-  }
-  for (const song of kept) if (!S.tr.has(song.id)) S.tr.set(song.id, song);
-  for (const step of registered.index) step();
-
-  // A list without songs may come without its list.
-  for (const album of snapshot.albums ?? []) {
-    album.tr ??= [];
-    S.alb.set(album.id, album);
-    push(S.albBySite, album.s, album);
-    for (const id of album.tr) if (!S.albOf.has(id)) S.albOf.set(id, album.id);
-  }
-  for (const member of snapshot.members ?? []) if (member.id) S.mem.set(Number(member.id), member);
-  for (const playlist of snapshot.playlists ?? []) {
-    playlist.tr ??= [];
-    S.pl.set(playlist.id, playlist);
-    for (const id of new Set(playlist.tr)) push(S.plOf, id, playlist.id);
-  }
-  for (const list of S.bySite.values()) list.sort(newestFirst);
-  for (const list of S.albBySite.values()) list.sort(newestFirst);
+  atOnce(indexing(snapshot));
 }
+
+/** The same in pieces: all views go on with the catalog before until the new one stands. */
+export function* indexing(snapshot: Snapshot): Work<void> {
+  const maps: Maps = {
+    tr: new Map(),
+    site: new Map(),
+    alb: new Map(),
+    pl: new Map(),
+    mem: new Map(),
+    albOf: new Map(),
+    plOf: new Map(),
+    bySite: new Map(),
+    albBySite: new Map(),
+  };
+  yield* each(snapshot.sites ?? [], (site) => maps.site.set(site.id, site));
+  yield* each(snapshot.tracks, (track) => {
+    maps.tr.set(track.id, track);
+    push(maps.bySite, track.s, track);
+  });
+  // A list without songs may come without its list.
+  yield* each(snapshot.albums ?? [], (album) => {
+    album.tr ??= [];
+    maps.alb.set(album.id, album);
+    push(maps.albBySite, album.s, album);
+    for (const id of album.tr) if (!maps.albOf.has(id)) maps.albOf.set(id, album.id);
+  });
+  yield* each(snapshot.members ?? [], (member) => {
+    if (member.id) maps.mem.set(Number(member.id), member);
+  });
+  yield* each(snapshot.playlists ?? [], (playlist) => {
+    playlist.tr ??= [];
+    maps.pl.set(playlist.id, playlist);
+    for (const id of new Set(playlist.tr)) push(maps.plOf, id, playlist.id);
+  });
+  yield* each(maps.bySite.values(), (list) => void list.sort(newestFirst));
+  yield* each(maps.albBySite.values(), (list) => void list.sort(newestFirst));
+
+  for (const song of songsInUse()) if (!maps.tr.has(song.id)) maps.tr.set(song.id, song);
+  Object.assign(S, maps, { snap: snapshot });
+  if (snapshot.base) S.base = snapshot.base.replace(/\/$/, '');
+  for (const step of registered.index) step();
+}
+
+type Maps = Pick<typeof S, 'tr' | 'site' | 'alb' | 'pl' | 'mem' | 'albOf' | 'plOf' | 'bySite' | 'albBySite'>;
 
 /** True for songs of the catalog. Only these are liked, reported or sent. */
 export function isCat(id: unknown): id is number {

@@ -3,10 +3,8 @@
 // vocabulary below.
 import { closePop } from './dialogs.ts';
 import { current, go, step } from './nav.ts';
-import { action, registered, routed, type ViewRecord } from './registry.ts';
+import { action, registered, routed } from './registry.ts';
 import { tvr } from './state.ts';
-import { store } from './store.ts';
-import { $ } from './text.ts';
 
 /**
  * The shared vocabulary. The innermost element with any of these counts; on it the first one in this order.
@@ -27,7 +25,7 @@ const ORDER = [
   'data-pid', // track id, data-plist, data-pi
   'data-qjump', // place in the queue
   'data-filter', // library tab
-  'data-open', // view, data-id and what else the view reads
+  'data-open', // view, data-id or whatever else the view's `from` reads
   'trow',
   'data-act', // name of an action
 ] as const;
@@ -69,11 +67,14 @@ function isOff(element: HTMLElement): boolean {
 
 // ---- rows of a track table
 
-/** One click on the picture plays a row, on the number where a row has no picture; elsewhere it selects the row. */
+/** Where a row shows the play sign. A row that can be moved has its handle in place of the number. */
+const PLAYS = '.pic, .n:not(:has(.grip))';
+
+/** One click on the picture or on the number plays a row; elsewhere it selects the row. */
 function clickRow(row: HTMLElement, event: MouseEvent): void {
   const target = event.target as Element;
   if (target.closest('a') || row.hasAttribute('data-mmrow')) return;
-  if (target.closest(playSpot(row))) {
+  if (target.closest(PLAYS)) {
     // The second click of a double click has been answered by the first.
     if (event.detail < 2) registered.routes.get('trow')?.(row, event);
     return;
@@ -86,68 +87,22 @@ function playRow(event: MouseEvent): void {
   const target = event.target as Element;
   const element = target.closest<HTMLElement>(ROUTED);
   if (!element?.matches(ROW) || target.closest('a, input, button')) return;
-  if (!element.hasAttribute('data-mmrow') && target.closest(playSpot(element))) return;
+  if (!element.hasAttribute('data-mmrow') && target.closest(PLAYS)) return;
   registered.routes.get('trow')?.(element, event);
 }
 
-function playSpot(row: HTMLElement): string {
-  return row.querySelector('.pic') ? '.pic' : '.n';
-}
-
 // ---- opening views
-
-type Data = DOMStringMap;
-
-/** Views whose record holds more than an id, or nothing at all. */
-const RECORDS: Record<string, (data: Data) => Omit<ViewRecord, 'name'> & { name?: string }> = {
-  liked: () => ({}),
-  genre: (d) => genreChart(d['id'] ?? '', d),
-  genres: (d) => genreChart('', d),
-  charts: (d) => ({
-    ...given({ k: d['k'], sc: d['sc'], pd: d['pd'] }),
-    g: d['g'] ?? '',
-    sub: d['sub'] ?? '',
-    mood: d['mood'] ?? '',
-    p: Number(d['p']) || 0,
-  }),
-  chan: (d) => ({ id: Number(d['id']), ...given({ al: d['al'], m: d['m'] }), ...(d['mg'] && { mg: 1 }) }),
-  artists: (d) => given({ tab: d['atab'], cc: d['acc'] }),
-  studio: (d) => given({ ch: Number(d['id']) || undefined, tab: d['stab'], sec: d['ssec'] }),
-  newsongs: (d) => given({ lg: d['nlg'] }),
-  mymusic: (d) => given({ pl: d['pl'] }),
-  track: (d) => ({ id: Number(d['id']), hl: Number(d['id']) }),
-};
-const PLAIN = ['home', 'playlists', 'myhub', 'myalbums', 'sitemake', 'master', 'games', 'site', 'settings'];
-
-/** Views of which another choice takes the place of the one before. */
-const IN_PLACE: Record<string, (data: Data) => boolean> = {
-  charts: (d) => d['same'] === '1',
-  artists: () => current().name === 'artists',
-  newsongs: (d) => !!d['nlg'] && current().name === 'newsongs',
-};
 
 routed('data-open', (element, event) => {
   if ((event.target as Element).closest('.fab')) return;
   const data = element.dataset;
   const name = data['open']!;
-  if (name === 'home') emptySearch();
-  if (name === 'newsongs' && data['nlg']) store.set('newLang', data['nlg']);
-  const rest = RECORDS[name]?.(data) ?? (PLAIN.includes(name) ? {} : { id: Number(data['id']) });
-  go({ name, ...rest }, IN_PLACE[name]?.(data));
+  const { from = idOnly, inPlace } = registered.views.get(name) ?? {};
+  go({ name, ...from(data) }, current().name === name && inPlace?.(data));
 });
 
-/** There is no page for a genre: it opens that genre's chart, for the period that is on screen. */
-function genreChart(genre: string, data: Data): Omit<ViewRecord, 'name'> & { name: string } {
-  return { name: 'charts', k: 'global', g: genre, sub: data['sub'] ?? '', pd: (current()['pd'] as string) || 'daily' };
-}
-
-/** Without the members that are absent or empty. */
-function given<T extends Record<string, unknown>>(values: T): Partial<T> {
-  return Object.fromEntries(Object.entries(values).filter(([, value]) => value)) as Partial<T>;
-}
-
-function emptySearch(): void {
-  $<HTMLInputElement>('q').value = '';
+function idOnly({ id }: DOMStringMap): { id?: number } {
+  return Number(id) ? { id: Number(id) } : {};
 }
 
 // ---- effects that belong to nobody else
@@ -156,8 +111,5 @@ routed('data-ext', (element) => void tvr.open(element.dataset['ext']!));
 
 action('back', () => step(-1));
 action('fwd', () => step(1));
-action('home', () => {
-  emptySearch();
-  go({ name: 'home' });
-});
+action('home', () => go({ name: 'home' }));
 action('to-tray', () => void tvr.toTray());

@@ -58,8 +58,13 @@ export function openDlg(content: Markup, onBeside: () => void = closeDlg, cls = 
   closeDlg();
   const back = modal('dlg-back', `dlg ${cls}`, content);
   dlgEl = back;
-  back.addEventListener('click', (event) => {
-    if (event.target === back) onBeside();
+  // Text that is selected in the box may be let go beside it.
+  let pressed: EventTarget | null = null;
+  back.addEventListener('pointerdown', ({ target }) => {
+    pressed = target;
+  });
+  back.addEventListener('click', ({ target }) => {
+    if (target === back && pressed === back) onBeside();
   });
   back.addEventListener('cancel', (event) => {
     event.preventDefault();

@@ -2,32 +2,13 @@
 // rows, the left menu; and the tint that a view gives to its sheet.
 import { html, type Insertable, type Markup } from '../../../common/html.ts';
 import { type IconName, icon } from '../icons.ts';
-import { GM } from './games.ts';
 import { current, go, render } from './nav.ts';
 import { onAttribute, registered } from './registry.ts';
 import { SET, saveSet } from './state.ts';
 import { $, t } from './text.ts';
 
-/** The left menu: views and their icons, in two groups. */
-const MENU_ALL: [view: string, icon: IconName][][] = [
-  [
-    ['home', 'i-home'],
-    ['charts', 'i-chart'],
-    ['newsongs', 'i-sparkle'],
-    ['artists', 'i-user'],
-    ['playlists', 'i-list'],
-    ['games', 'i-game'],
-  ],
-  [
-    ['site', 'i-user'],
-    ['studio', 'i-site'],
-    ['master', 'i-wave'],
-    ['settings', 'i-gear'],
-  ],
-];
-
-/** Views that belong to another entry of the menu. */
-const MENU_OF: Record<string, string> = { artist: '', grank: 'games', chan: 'site', upload: 'site', sitemake: 'site' };
+/** The left menu has two groups; the second one begins with this number. */
+const SECOND_GROUP = 100;
 
 export const GENRE_TINT = (
   '7a3fd0 c2410c 0e7490 be185d 15803d b45309 1d4ed8 9333ea ' + '0f766e b91c1c 4d7c0f 6d28d9 a16207 0369a1 c026d3 047857'
@@ -86,11 +67,15 @@ export function chipRow(inner: Insertable, cls = ''): Markup {
   return html`<div class="crow ${cls}">${arrow(-1, '‹', 'i-back')}<div class="genre-chips">${inner}</div>${arrow(1, '›', 'i-fwd')}</div>`;
 }
 
-/** The left menu, marked for the view on screen. Only entries that lead somewhere are in it. */
+/** The left menu, marked for the view on screen: the entries that the views themselves have named. */
 export function libNav(view: string): Markup {
-  const on = MENU_OF[view] ?? view;
-  const groups = MENU_ALL.map((group) => group.filter(([name]) => offered(name)));
-  return html`${groups.map((group) => html`<div>${group.map(([name, image]) => entry(name, image, name === on))}</div>`)}`;
+  const belongs = registered.views.get(view)?.menu;
+  const on = typeof belongs === 'string' ? belongs : view;
+  const entries = [...registered.views]
+    .flatMap(([name, { menu }]) => (typeof menu === 'object' && menu.when?.() !== false ? [{ name, ...menu }] : []))
+    .sort((a, b) => a.at - b.at);
+  const groups = [entries.filter(({ at }) => at < SECOND_GROUP), entries.filter(({ at }) => at >= SECOND_GROUP)];
+  return html`${groups.map((group) => html`<div>${group.map(({ name, icon }) => entry(name, icon, name === on))}</div>`)}`;
 }
 
 function entry(name: string, image: IconName, on: boolean): Markup {
@@ -98,10 +83,6 @@ function entry(name: string, image: IconName, on: boolean): Markup {
   return html`<button data-open="${name}" data-id="0" title="${label}" class="${on && 'on'}" ${
     on && html`aria-current="page"`
   }>${icon(image)}<span class="cut">${label}</span></button>`;
-}
-
-function offered(name: string): boolean {
-  return registered.views.has(name) && (name !== 'games' || GM.available());
 }
 
 /** The colour as CSS writes it, or nothing for anything but six hexadecimal digits. */

@@ -1,15 +1,15 @@
 // The frame in a real page: start-up, moving between views, clicks, keys, passing surfaces and layout.
 import { expect, test } from 'vitest';
 import type { Snapshot } from '../../../common/snapshot.ts';
-import { demoCatalog, type OpenPage, openPage, type PageOptions } from './harness.ts';
-import type { Frame } from './testpage.ts';
+import type { Frame } from '../testing/framepage.ts';
+import { demoCatalog, type OpenPage, openPage, type PageOptions } from '../testing/harness.ts';
 
 declare const frame: Frame;
 
 const catalog = demoCatalog(200);
 const album = catalog.albums[0]!;
 const open = (options: PageOptions = {}) =>
-  openPage({ snapshot: catalog, entry: new URL('./testpage.ts', import.meta.url), ...options });
+  openPage({ snapshot: catalog, entry: new URL('../testing/framepage.ts', import.meta.url), ...options });
 const did = ({ page }: OpenPage) => page.evaluate(() => frame.did.splice(0));
 const heading = ({ page }: OpenPage) => page.locator('#center h1').textContent();
 
@@ -73,6 +73,10 @@ test('back and forward walk the views; tabs and filters leave no steps', async (
   await page.evaluate(() => frame.go({ name: 'charts', pd: 'weekly', g: '' }));
   await page.locator('.crow .chip').first().click();
   expect(await heading(player)).toBe('Charts pop weekly');
+  expect(await page.evaluate(() => frame.current())).toEqual({ name: 'charts', g: 'pop', pd: 'weekly' });
+  // A view without an entry of its own belongs to another one's.
+  await page.evaluate(() => frame.go({ name: 'grank' }));
+  expect(await page.locator('#menu [aria-current]').innerText()).toBe('Artists');
   await player.close();
 });
 

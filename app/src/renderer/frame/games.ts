@@ -1,31 +1,17 @@
-// The place of the mini-games in the page. Until a games host is set there are none: no menu entry, no game buttons.
+// The place of the mini-games in the page. Until a games host is set there are none, and no game buttons.
 import { html, type Markup } from '../../../common/html.ts';
 import { icon } from '../icons.ts';
-import { action, type ViewRecord } from './registry.ts';
+import { action } from './registry.ts';
 import { t } from './text.ts';
 
 export type GamesHost = {
   /** True while the catalog names a games server. */
   available(): boolean;
-  /** A random game; one game by its id. */
+  /** A random game. */
   open(): void;
-  openGame(id: string): void;
-  /** The world ranking of one game. */
-  rankView(record: ViewRecord): Markup;
-  /** The listener has started a track by hand: answers true when that closed a finished game. */
-  songPicked(): boolean;
-  /** Another track is loaded: the open game shows its artist's ad. */
-  paintAd(): void;
 };
 
-export let GM: GamesHost = {
-  available: () => false,
-  open: () => {},
-  openGame: () => {},
-  rankView: () => html``,
-  songPicked: () => false,
-  paintAd: () => {},
-};
+export let GM: GamesHost = { available: () => false, open: () => {} };
 
 export function setGames(host: GamesHost): void {
   GM = host;

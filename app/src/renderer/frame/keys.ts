@@ -5,9 +5,21 @@ import { closeTasteMenu } from './taste-menu.ts';
 import { $ } from './text.ts';
 
 const WRITES = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, select, [contenteditable=true]';
+/** The keys that move the focus. */
+const LEADING = new Set(['Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End']);
 const CONTROLS = 'button, a[href], summary, input, [role=button], [role=link], [role=slider]';
 
+/** Whether the focus came with the keyboard. Chromium's own mark can't tell: it is set by any key, before we hear of it. */
+let led = false;
+
 export function listenToKeys(): void {
+  let moving = false;
+  const hear = (event: Event) => {
+    if (event instanceof KeyboardEvent) moving = LEADING.has(event.key);
+    else if (event instanceof PointerEvent) led = moving = false;
+    else led = moving;
+  };
+  for (const type of ['keydown', 'pointerdown', 'focusin']) document.addEventListener(type, hear, true);
   document.addEventListener('keydown', onKey);
   document.addEventListener('mouseup', (event) => {
     if (event.button === 3) $('btn-back').click();
@@ -17,7 +29,11 @@ export function listenToKeys(): void {
 
 function onKey(event: KeyboardEvent): void {
   const held = event.target instanceof HTMLElement ? event.target : document.body;
-  if (event.key.toLowerCase() === 'k' && (event.ctrlKey || event.metaKey)) {
+  // The key belongs to the word that is being put together from several of them.
+  if (event.isComposing) return;
+  // By its place where the keyboard has no Latin letters.
+  const isK = /^[a-z]$/i.test(event.key) ? event.key.toLowerCase() === 'k' : event.code === 'KeyK';
+  if (isK && (event.ctrlKey || event.metaKey)) {
     event.preventDefault();
     $<HTMLInputElement>('q').select();
     return;
@@ -44,9 +60,9 @@ function intoResults(event: KeyboardEvent): void {
   row.focus();
 }
 
-/** Plays or pauses, unless the keyboard has just been led to a control: that one is meant then. */
+/** Plays or pauses, unless the keyboard has led to a control: that one is meant then. */
 function space(held: HTMLElement, event: KeyboardEvent): void {
-  if (held.matches(':focus-visible') && held.matches(CONTROLS)) {
+  if (led && held.matches(CONTROLS)) {
     if (!held.matches('button, a[href], summary, input')) enter(held, event);
     return;
   }

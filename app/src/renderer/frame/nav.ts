@@ -5,9 +5,10 @@ import { icon } from '../icons.ts';
 import { idOf } from './catalog.ts';
 import { libNav } from './fragments.ts';
 import { layOut } from './layout.ts';
+import { reveal } from './longlist.ts';
 import { put } from './put.ts';
 import { paint, registered, type ViewRecord } from './registry.ts';
-import { S } from './state.ts';
+import { S, type TrackId } from './state.ts';
 import { $, t } from './text.ts';
 
 const HOME: ViewRecord = { name: 'home' };
@@ -46,11 +47,12 @@ export function render(): void {
   const record = current();
   $<HTMLButtonElement>('btn-back').disabled = S.navAt <= 0;
   $<HTMLButtonElement>('btn-fwd').disabled = S.navAt >= S.nav.length - 1;
-  $('btn-home').classList.toggle('on', record.name === 'home');
+  $('btn-home').classList.toggle('on', record.name === HOME.name);
   const center = $('center');
   const before = drawn;
   const again = before === record;
-  if (!again) center.scrollTop = 0;
+  const scrolledTo = again ? center.scrollTop : 0;
+  const marked = again ? markedRows(center) : [];
   center.style.removeProperty('--tint');
   drawMenu();
   if (!S.snap) return;
@@ -60,19 +62,16 @@ export function render(): void {
   if (before?.name !== record.name && held instanceof HTMLElement && center.contains(held)) held.blur();
 
   drawn = record;
-  const draw = registered.views.get(record.name) ?? registered.views.get('home');
-  put(center, html`<div class="hero-bg"></div>${draw?.(record)}`);
+  const view = registered.views.get(record.name) ?? registered.views.get(HOME.name);
+  put(center, html`<div class="hero-bg"></div>${view?.draw(record)}`);
   layOut(center);
   for (const after of registered.rendered) after({ root: center, record, before: before?.name });
-  if (record.hl !== undefined && !again) showRow(center, record);
+  for (const { id, classes } of marked) rowOf(center, id)?.classList.add(...classes);
+  if (record.hl !== undefined && !again) showRow(center, record.hl);
+  // Only now the new content has its full height.
+  center.scrollTop = scrolledTo;
   paint('playing', 'lib');
   if (!again) announce(center);
-
-  const app = $('app');
-  app.classList.toggle('up-on', record.name === 'upload');
-  app.classList.toggle('stu-on', record.name === 'studio');
-  const left = (name: string) => before?.name === name && record.name !== name;
-  if (left('studio') || left('upload') || record.name === 'upload') paint('side');
 }
 
 /** Draws the left menu. It shows only what can be opened. */
@@ -85,10 +84,21 @@ export function missing(): Markup {
   return html`<div class="empty">${icon('i-note')}<p>–</p></div>`;
 }
 
-function showRow(center: HTMLElement, record: ViewRecord): void {
-  const row = [...center.querySelectorAll<HTMLElement>('.trow[data-id]')].find(
-    (r) => idOf(r.dataset['id']) === record.hl,
-  );
+/** The rows that the listener has selected or was led to. */
+function markedRows(center: HTMLElement): { id: TrackId; classes: string[] }[] {
+  return [...center.querySelectorAll<HTMLElement>('.trow[data-id]:is(.sel, .hl)')].map((row) => ({
+    id: idOf(row.dataset['id']),
+    classes: ['sel', 'hl'].filter((name) => row.classList.contains(name)),
+  }));
+}
+
+function rowOf(center: HTMLElement, id: TrackId): HTMLElement | undefined {
+  const rows = center.querySelectorAll<HTMLElement>('.trow[data-id]');
+  return reveal(center, id) ?? [...rows].find((row) => idOf(row.dataset['id']) === id);
+}
+
+function showRow(center: HTMLElement, id: TrackId): void {
+  const row = rowOf(center, id);
   if (!row) return;
   row.classList.add('hl');
   setTimeout(() => row.scrollIntoView({ block: 'center' }), HL_DELAY);

@@ -1,13 +1,17 @@
 // Puts markup into the page. Whoever works with the keyboard keeps their place: when the focused element is drawn
 // again, its successor has the focus.
 import type { Markup } from '../../../common/html.ts';
+import { listAround, mountLists, reveal } from './longlist.ts';
 
 export function put(element: HTMLElement, markup: Markup): void {
   const held = document.activeElement;
   const name = held instanceof HTMLElement && held !== element && element.contains(held) ? nameOf(held) : undefined;
   const caret = held instanceof HTMLInputElement && held.type !== 'checkbox' ? held.selectionStart : null;
+  const around = name && listAround(held!);
   element.innerHTML = markup.text;
+  mountLists(element);
   if (!name) return;
+  if (around) reveal(element, around.keys[around.at]!);
   const next = [...element.querySelectorAll<HTMLElement>(name.tag)].find((e) => nameOf(e).key === name.key);
   // A row of a table can be reached only once the layout has said which; it has the focus before that.
   if (next && next.tabIndex < 0) next.tabIndex = -1;

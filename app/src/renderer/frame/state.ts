@@ -3,8 +3,11 @@
 
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
 import type { Album, Member as CatalogMember, Playlist, Site, Snapshot, Track } from '../../../common/snapshot.ts';
-import type { Member, OutboxState, SavedSettings, SettingsPatch, SettingsView } from '../../bridge/records.ts';
 import type { Bridge } from '../../bridge/table.ts';
+import type { SavedSettings, SettingsPatch, SettingsView } from '../../program/bridge.ts';
+import { ACCOUNT } from '../account/state.ts';
+import { PLAYING } from '../play/state.ts';
+import { SIDE } from '../side/state.ts';
 import type { ViewRecord } from './registry.ts';
 import { isNumber, store } from './store.ts';
 
@@ -53,14 +56,6 @@ export type Song = Omit<Track, 'id' | 's' | 'f'> & {
   ch?: number;
 };
 
-/** Which list is playing: its kind and the id that belongs to it. */
-export type PlayContext = { kind: string; id: number | string };
-
-export type Heard = { id: TrackId; at: number; ctx: string; sec?: number };
-
-/** A line of lyrics and the second at which it begins. */
-export type Cue = { start: number; text: string };
-
 /** A playlist kept on this computer. */
 export type MyPlaylist = {
   id: number;
@@ -76,11 +71,7 @@ export type MyPlaylist = {
   lang?: string;
 };
 
-export const LIBRARY_TABS = ['liked', 'hist', 'pc', 'playlist'] as const;
-export type LibraryTab = (typeof LIBRARY_TABS)[number];
-
-const storedTab = store.get<LibraryTab>('libTab', 'liked');
-
+/** The catalog and the place in it are the frame's. Everything else is declared by its owner and joined here. */
 export const S = {
   // Owner: catalog.ts. All of it is made anew with every snapshot.
   snap: null as Snapshot | null,
@@ -102,46 +93,13 @@ export const S = {
   nav: [] as ViewRecord[],
   navAt: -1,
 
-  // Owner: playback
-  hist: store.list<Heard>('history', ({ id, at, ctx }) => isTrackId(id) && isNumber(at) && typeof ctx === 'string'),
-  queue: [] as TrackId[],
-  qi: -1,
-  cur: null as TrackId | null,
-  ctx: null as PlayContext | null,
-  base_q: [] as TrackId[],
-  shuffle: false,
-  repeat: 'off' as 'off' | 'all' | 'one',
-  /** Where the seek bar is held, 0 to 1. */
-  dragSeek: null as number | null,
-  box: null as OutboxState | null,
-  sending: false,
-
-  // Owner: lyrics. `cueOn` is -2 after a load, -1 before the first line.
-  cues: null as Cue[] | null,
-  cueOn: -2,
-
-  // Owner: likes, in the player bar; the account replaces them when somebody signs in or out.
-  likes: new Set(store.list<number>('likes', isNumber)),
-  likeAt: store.get<Record<number, number>>('likeAt', {}),
-
-  // Owner: account
-  me: null as Member | null,
-
-  // Owner: computer playlists, library panel
+  // Made by the start-up, the listener's from then on.
   my: store.list<MyPlaylist>('mypl', ({ id, t, tr }) => isNumber(id) && typeof t === 'string' && Array.isArray(tr)),
-  libFilter: LIBRARY_TABS.includes(storedTab) ? storedTab : 'liked',
 
-  // Owner: right panel
-  rightMode: 'artist' as 'artist' | 'lyrics' | 'queue',
-
-  // Owner: ads. `adTurn` goes up with every load of a track.
-  adTurn: 0,
-  adBad: new Set<string>(),
+  ...PLAYING,
+  ...ACCOUNT,
+  ...SIDE,
 };
-
-function isTrackId(id: unknown): boolean {
-  return isNumber(id) || typeof id === 'string';
-}
 
 /** Tests load modules of the page without a bridge; they get the settings of a new installation. */
 function readSettings(): SavedSettings {

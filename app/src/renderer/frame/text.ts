@@ -1,29 +1,19 @@
 // The page's texts, and how it writes times, numbers and countries. The tables are a script of their own that is
 // loaded before this one, so a table can be replaced without the program.
 import { html, type Markup } from '../../../common/html.ts';
+import { findText, type TextParams, type TextTable } from '../../../common/texts.ts';
 import { LANG, S } from './state.ts';
-
-type TextTable = Record<string, string>;
 
 declare global {
   var I18N: Record<string, TextTable>;
 }
 
 const tables = globalThis.I18N ?? {};
-const english: TextTable = tables['en'] ?? {};
-const table: TextTable = tables[LANG] ?? english;
-const has = Object.prototype.hasOwnProperty;
+const inOrder = [tables[LANG], tables['en']];
 
-/**
- * The text of a key with its `{name}` places filled in; English where the language has none, then the key itself. Where
- * one thing is called otherwise than many, the text of `key.one` stands for an `n` of 1.
- */
-export function t(key: string, params?: Record<string, string | number>): string {
-  const from = has.call(table, key) ? table : english;
-  const one = String(params?.['n']) === '1' && has.call(from, `${key}.one`);
-  let text = one ? from[`${key}.one`]! : has.call(from, key) ? from[key]! : key;
-  for (const [name, value] of Object.entries(params ?? {})) text = text.split(`{${name}}`).join(String(value));
-  return text;
+/** The text of a key with its `{name}` places filled in; English where the language has none, then the key itself. */
+export function t(key: string, params?: TextParams): string {
+  return findText(inOrder, key, params);
 }
 
 /** The element with that id, which the caller knows to be there. */

@@ -1,6 +1,6 @@
 // How long the home view takes to appear in the real page, for a listener with a full history.
 import { least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
-import { demoCatalog, openPage } from '../frame/harness.ts';
+import { demoCatalog, openPage } from '../testing/harness.ts';
 
 const CATALOGS = 3;
 const OPENINGS = 5;

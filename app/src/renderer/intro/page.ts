@@ -1,8 +1,9 @@
 // The recommendation on this page: the indexes of the catalog in use, and what the page knows of its listener.
 import type { Site, Track } from '../../../common/snapshot.ts';
 import { genreMains, mainOf } from '../frame/catalog.ts';
-import { CC, type Heard, LANG, S, type TrackId } from '../frame/state.ts';
+import { CC, LANG, S, type TrackId } from '../frame/state.ts';
 import { tasteEx } from '../frame/taste-menu.ts';
+import type { Heard } from '../play/state.ts';
 import { Index, type IndexInput, setRk } from './index.ts';
 import {
   type Likeness,

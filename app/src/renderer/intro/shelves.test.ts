@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { Album, Playlist, Site, Track } from '../../../common/snapshot.ts';
-import type { Heard, Song, TrackId } from '../frame/state.ts';
+import { atOnce } from '../frame/pieces.ts';
+import type { Song, TrackId } from '../frame/state.ts';
+import type { Heard } from '../play/state.ts';
 import { Index, type IndexInput } from './index.ts';
 import { type Release, type ShelvesInput, shelves } from './shelves.ts';
 import { Taste } from './taste.ts';
@@ -47,28 +49,30 @@ function home(channels: Channel[], more: Partial<ShelvesInput> & { hist?: Heard[
   const I = new Index(ix);
   const sites = channels.map(({ id, pr, cc }): Site => ({ id, n: '', a: '', u: '', pr, cc }));
   let drawn = 0;
-  return shelves({
-    I,
-    taste: new Taste(I, ix, more.hist ?? [], [], NOW),
-    seed: 40_000,
-    albums,
-    singles,
-    playlists: [],
-    sites,
-    top: sites,
-    newSites: sites,
-    heard: new Set(),
-    hSites: new Set(),
-    scoreList: ([id]) => Number(id),
-    simScore: () => undefined,
-    styleScore: () => undefined,
-    openRand: () => ++drawn / 1000,
-    seen: new Map(),
-    stage: 1,
-    devSalt: 0,
-    now: NOW,
-    ...more,
-  });
+  return atOnce(
+    shelves({
+      I,
+      taste: new Taste(I, ix, more.hist ?? [], [], NOW),
+      seed: 40_000,
+      albums,
+      singles,
+      playlists: [],
+      sites,
+      top: sites,
+      newSites: sites,
+      heard: new Set(),
+      hSites: new Set(),
+      scoreList: ([id]) => Number(id),
+      simScore: () => undefined,
+      styleScore: () => undefined,
+      openRand: () => ++drawn / 1000,
+      seen: new Map(),
+      stage: 1,
+      devSalt: 0,
+      now: NOW,
+      ...more,
+    }),
+  );
 }
 
 const ids = (list: readonly { id: number | string }[]) => list.map((item) => item.id);

@@ -1,6 +1,7 @@
 // Picks the cards of the home view's rows. The same catalog, history, taste and seeds always give the same rows: what
 // changes with the day, with every opening or with the listening comes in from outside.
 import type { Album, Playlist, Site, Track } from '../../../common/snapshot.ts';
+import { highestFirst, type Work } from '../frame/pieces.ts';
 import type { Song, TrackId } from '../frame/state.ts';
 import { type Chooser, type Group, type Index, type IndexInput, N, normLang, roundHalfUp, spread } from './index.ts';
 import type { Taste } from './taste.ts';
@@ -63,7 +64,7 @@ export type Shelves = {
   top: Site[];
 };
 
-export function shelves(c: ShelvesInput): Shelves {
+export function* shelves(c: ShelvesInput): Work<Shelves> {
   const { I, taste, seed } = c;
   const now = c.now ?? Date.now();
   const today = Math.floor(now / DAY);
@@ -132,7 +133,7 @@ export function shelves(c: ShelvesInput): Shelves {
   };
 
   // Releases, and those that the new-releases row keeps for itself.
-  const { releases, newest } = releasesOf(c.albums, c.singles);
+  const { releases, newest } = yield* releasesOf(c.albums, c.singles);
   const byNew = stage === 1 ? newest : newest.filter(prAlb);
   const firstOld = byNew.findIndex((release) => release.f < newFrom);
   let cand = firstOld < 0 ? byNew : byNew.slice(0, firstOld);
@@ -141,8 +142,9 @@ export function shelves(c: ShelvesInput): Shelves {
 
   const turn = hasPr ? dailyTurn(releases, newFrom, today, c.heard) : [];
   const reserved = (release: Release) => prCand.has(release) || turn.includes(release);
-  const scored = byScore(releases, (release) => c.scoreList(release.tr));
+  const scored = yield* highestFirst(releases, (release) => c.scoreList(release.tr));
 
+  yield;
   // Recommended albums.
   const albumPool = prFirst(
     scored.filter(
@@ -155,10 +157,13 @@ export function shelves(c: ShelvesInput): Shelves {
   const albumChooser: Chooser<Release> = taste.known
     ? (list, n) => taste.byShares(list, n, tracksOf, (a, b) => place.get(a)! - place.get(b)!, 0, genre)
     : (list, n) => [...spread(list, 3, genre)].slice(0, n);
+  yield;
   let recAlb = pick(spread(albumPool, N.SITE_CAP, bySite), ROW, group, lang, albumChooser);
+  yield;
   recAlb = freshen(recAlb, albumPool.slice(0, N.FRESH_NEAR), group, seed, SALT.albums);
   recAlb = prInGroups(recAlb, tierA, group);
 
+  yield;
   // Missed music, with the daily turn put in.
   const inRec = new Set(recAlb);
   const missedPool = prFirst(
@@ -172,12 +177,15 @@ export function shelves(c: ShelvesInput): Shelves {
     ),
     tierA,
   );
+  yield;
   let missed = pick(spread(missedPool, N.SITE_CAP, bySite), ROW - turn.length, group, lang);
+  yield;
   missed = prInGroups(freshen(missed, missedPool, group, seed, SALT.missed), tierA, group);
   turn.forEach((release, i) => {
     missed.splice((c.devSalt + i * 7919 + today) % (missed.length + 1), 0, release);
   });
 
+  yield;
   // New releases.
   const shown = new Set([...recAlb, ...missed]);
   const tired = (release: Release) => (c.seen.get(String(release.id)) ?? 0) > N.SEEN_MAX;
@@ -196,14 +204,17 @@ export function shelves(c: ShelvesInput): Shelves {
   const newPool = prFirst(inTurns, (release) => (prAlb(release) ? 0 : 1));
   const newAlb = guarantee(frontPr(newPool, prAlb, group, lang), newPool, prCand, prAlb);
 
+  yield;
   // New artists.
   const newSites = c.newSites.filter((site) => stage === 1 || prSite(site)).slice(0, N.NEW_MIN);
   const newArt = frontPr(shuffleIn(newSites, tierS), prSite, siteGroup, siteLang);
 
+  yield;
   // Recommended playlists.
-  const playlists = byScore(c.playlists, (playlist) => c.scoreList(playlist.tr));
+  const playlists = yield* highestFirst(c.playlists, (playlist) => c.scoreList(playlist.tr));
   const order = new Map(playlists.map((playlist, i) => [playlist, i]));
   const plLang = (playlist: Playlist) => normLang(playlist.l) || I.langOf(playlist.tr);
+  yield;
   const recPl = pick(
     playlists,
     ROW,
@@ -214,19 +225,22 @@ export function shelves(c: ShelvesInput): Shelves {
       : (list, n) => [...spread(list, 3, genre)].slice(0, n),
   );
 
+  yield;
   // Artists you may like: one half alike in genre, the other in style.
-  const half = (pool: readonly Site[], score: (site: Site) => number | undefined, salt: number) => {
+  const half = function* (
+    pool: readonly Site[],
+    score: (site: Site) => number | undefined,
+    salt: number,
+  ): Work<Site[]> {
     const cold = (site: Site) => I.mineCount(site.id) + dayMix(site.id, seed, SALT.cold) / 4_294_967_296;
-    const ranked = prFirst(
-      byScore(pool, (site) => score(site) ?? cold(site)),
-      tierS,
-    );
+    const ranked = prFirst(yield* highestFirst(pool, (site) => score(site) ?? cold(site)), tierS);
+    yield;
     return prInGroups(freshen(sitesRow(ranked), pool, siteGroup, seed, salt), tierS, siteGroup);
   };
   const unheard = c.sites.filter((site) => !c.hSites.has(site.id) && introOk(prSite(site)));
-  const genreHalf = half(unheard, c.simScore, SALT.genreHalf);
+  const genreHalf = yield* half(unheard, c.simScore, SALT.genreHalf);
   const inHalf = new Set(genreHalf);
-  const styleHalf = half(
+  const styleHalf = yield* half(
     unheard.filter((site) => !inHalf.has(site)),
     c.styleScore,
     SALT.styleHalf,
@@ -234,6 +248,7 @@ export function shelves(c: ShelvesInput): Shelves {
   const pairs = Array.from({ length: ROW }, (_, i) => [genreHalf[i], styleHalf[i]]).flat();
   const likeA = [...new Set(pairs.filter((site) => site !== undefined))].slice(0, ROW);
 
+  yield;
   // Popular artists.
   const liked = new Set(likeA);
   const others = c.sites.filter((site) => !liked.has(site));
@@ -314,10 +329,10 @@ export function dayMix(id: number | string, day: number, salt: number): number {
 let made: { albums: readonly Album[]; singles: readonly Track[]; releases: Release[]; newest: Release[] } | undefined;
 
 /** All releases, as they come and newest first. They are the same for every drawing of one catalog. */
-function releasesOf(albums: readonly Album[], singles: readonly Track[]) {
+function* releasesOf(albums: readonly Album[], singles: readonly Track[]) {
   if (made?.albums !== albums || made.singles !== singles) {
     const releases = [...albums.map(albumRelease), ...singles.map(singleRelease)];
-    made = { albums, singles, releases, newest: byScore(releases, (release) => release.f) };
+    made = { albums, singles, releases, newest: yield* highestFirst(releases, (release) => release.f) };
   }
   return made;
 }
@@ -359,34 +374,6 @@ function guarantee(
   const out = row.filter((release) => release !== next);
   out.splice(Math.min(N.GUARANTEE - 1, out.length), 0, next);
   return out.slice(0, ROW);
-}
-
-/** Highest first; equal ones keep their order. Sorting the bare numbers is what makes this quick for a large catalog. */
-function byScore<T>(list: readonly T[], score: (item: T) => number): T[] {
-  const below = new Float64Array(list.length);
-  list.forEach((item, i) => {
-    below[i] = -score(item);
-  });
-  const sorted = below.slice().sort();
-  const equals = new Uint32Array(list.length);
-  const out: T[] = new Array(list.length);
-  list.forEach((item, i) => {
-    const place = firstAt(sorted, below[i]!);
-    out[place + equals[place]!++] = item;
-  });
-  return out;
-}
-
-/** Where the value stands for the first time in the sorted numbers. */
-function firstAt(sorted: Float64Array, value: number): number {
-  let low = 0;
-  let high = sorted.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (sorted[middle]! < value) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }
 
 /** The lowest tier first; inside a tier the order stays. */

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import type { Heard, Song, TrackId } from '../frame/state.ts';
+import type { Song, TrackId } from '../frame/state.ts';
+import type { Heard } from '../play/state.ts';
 import { Index, type IndexInput } from './index.ts';
 import { cos, profile, scoreList, scoreTrack, Taste } from './taste.ts';
 

@@ -1,7 +1,8 @@
 // What the listener likes, worked out from the plays and likes on this computer and never sent anywhere. `Taste` knows
 // the few genres and moods that make it up and fills rows in their proportions; `profile` gives every song, album,
 // playlist and channel a score.
-import type { Heard, Song, TrackId } from '../frame/state.ts';
+import type { Song, TrackId } from '../frame/state.ts';
+import type { Heard } from '../play/state.ts';
 import { fresh, type Index, type IndexInput, N, normLang, pop, roundHalfUp, weave } from './index.ts';
 
 const DAY = 86_400_000;

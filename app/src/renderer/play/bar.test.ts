@@ -1,7 +1,7 @@
 // The player bar in the real page: what it shows, how it is steered without a mouse, and what it says.
 import { expect, test } from 'vitest';
-import { openPlayer, type Playing } from './fixture.ts';
-import type { Player } from './testpage.ts';
+import { openPlayer, type Playing } from '../testing/player.ts';
+import type { Player } from '../testing/playpage.ts';
 
 declare const player: Player;
 

@@ -1,19 +1,17 @@
-// The bar at the foot of the window, the marks of the playing song wherever it is shown, and the likes.
+// The bar at the foot of the window, the marks of the playing song wherever it is shown.
 import { html, type Markup } from '../../../common/html.ts';
 import { img, isCat, makerOf } from '../frame/catalog.ts';
-import { toast } from '../frame/dialogs.ts';
 import { gmBtn } from '../frame/games.ts';
 import { say } from '../frame/labels.ts';
-import { paintHearts } from '../frame/member.ts';
 import { go } from '../frame/nav.ts';
 import { put } from '../frame/put.ts';
-import { action, isRouted, paint, painter, routed } from '../frame/registry.ts';
-import { S, type Song, type TrackId, tvr } from '../frame/state.ts';
-import { store } from '../frame/store.ts';
+import { action, isRouted, painter } from '../frame/registry.ts';
+import { S, type Song, type TrackId } from '../frame/state.ts';
 import { $, fmt, num, t } from '../frame/text.ts';
 import { type IconName, icon } from '../icons.ts';
 import { PC_BADGE } from '../views/cards.ts';
 import { audio } from './audio.ts';
+import { toggleLike } from './likes.ts';
 import { isContext, lastHeard, rowId } from './playback.ts';
 
 const PROGRAM = 'Tavrin Player';
@@ -117,31 +115,11 @@ export function marks(id: TrackId): string {
   return playing() ? 'playing' : 'playing is-paused';
 }
 
-/** Likes a song of the catalog, or takes the like back. */
-export function toggleLike(id: TrackId): void {
-  if (!isCat(id)) return;
-  const liked = !S.likes.has(id);
-  if (liked) {
-    S.likes.add(id);
-    S.likeAt[id] = Date.now();
-  } else {
-    S.likes.delete(id);
-    delete S.likeAt[id];
-  }
-  store.set(S.me ? 'likesM' : 'likes', [...S.likes]);
-  store.set('likeAt', S.likeAt);
-  void tvr.queueLike(id, liked);
-  toast(t(liked ? 'like.on' : 'like.off'));
-  paintHearts();
-  paint('now', 'lib');
-}
-
 painter('now', paintNow);
 painter('seek', paintSeek);
 painter('vol', paintVol);
 painter('playing', paintPlaying);
 
-routed('data-like', ({ dataset }) => toggleLike(Number(dataset['like'])));
 action('np-like', () => {
   if (S.cur !== null) toggleLike(S.cur);
 });

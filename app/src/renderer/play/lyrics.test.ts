@@ -1,7 +1,7 @@
 // Lyrics that follow the music, lyrics of any other song, and prompts, in the real page.
 import { expect, test } from 'vitest';
-import { openPlayer, type Playing } from './fixture.ts';
-import type { Player } from './testpage.ts';
+import { openPlayer, type Playing } from '../testing/player.ts';
+import type { Player } from '../testing/playpage.ts';
 
 declare const player: Player;
 

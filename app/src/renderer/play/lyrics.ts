@@ -4,12 +4,13 @@ import { idOf, img } from '../frame/catalog.ts';
 import { closeDlg, openDlg } from '../frame/dialogs.ts';
 import { say } from '../frame/labels.ts';
 import { put } from '../frame/put.ts';
-import { atStart, onAttribute } from '../frame/registry.ts';
-import { type Cue, S, type Song, type TrackId, tvr } from '../frame/state.ts';
+import { atStart, onAttribute, onTrack } from '../frame/registry.ts';
+import { S, type Song, type TrackId, tvr } from '../frame/state.ts';
 import { $, t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
 import { audio } from './audio.ts';
 import { readLyrics } from './lyricsfile.ts';
+import type { Cue } from './state.ts';
 
 /** Lines light up this much before they are sung, in seconds. */
 const LEAD = 0.25;
@@ -94,6 +95,11 @@ export function lineAt(cues: readonly Cue[], position: number): number {
   const next = cues.findIndex((cue) => cue.start > position + LEAD);
   return (next < 0 ? cues.length : next) - 1;
 }
+
+onTrack(() => {
+  S.cues = null;
+  S.cueOn = -2;
+});
 
 atStart('playback', () => audio.addEventListener('timeupdate', syncLyrics));
 

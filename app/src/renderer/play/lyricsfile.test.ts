@@ -37,6 +37,11 @@ test.each([
   expect(readLyrics(file).map(({ start, text }) => [start, text])).toEqual(cues);
 });
 
+test('a text made to be slow to read is read at once', () => {
+  const marks = '<'.repeat(1_000_000);
+  expect(readLyrics(`${'1'.repeat(1_000_000)} -->\n<i>One</i> ${marks}`)).toEqual([{ start: 0, text: `One ${marks}` }]);
+});
+
 test.each([
   [0, -1],
   [11.5, -1],

@@ -1,10 +1,10 @@
 // Reads the text files that lyrics come in: LRC with a time before each line, subtitles, or plain lines.
-import type { Cue } from '../frame/state.ts';
+import type { Cue } from './state.ts';
 
 /** The start of lines without a time: they are never reached. */
 const NEVER = 1e9;
 const TIMED = /^\[(\d+):(\d+(?:\.\d+)?)\](.*)$/;
-const SUBTITLE_TIME = /(\d+):(\d+):(\d+)[,.](\d+)/;
+const SUBTITLE_TIME = /(?<!\d)(\d+):(\d+):(\d+)[,.](\d+)/;
 
 export function readLyrics(file: string): Cue[] {
   const lines = file
@@ -31,7 +31,11 @@ function subtitle(block: string): Cue[] {
   const [h, m, s, ms] = (SUBTITLE_TIME.exec(lines[timing]!) ?? []).slice(1).map(Number);
   const start = h === undefined ? 0 : h * 3600 + m! * 60 + s! + ms! / 1000;
   const text = lines.slice(timing + 1).join('\n');
-  return cue(start, text.replace(/<[^>]*>/g, ''));
+  // A mark without an end stays as it is. To look for each one's end would take seconds in a text full of them.
+  return cue(
+    start,
+    text.replace(/<[^>]*(>?)/g, (mark, end) => (end ? '' : mark)),
+  );
 }
 
 function cue(start: number, text: string): Cue[] {

@@ -1,6 +1,6 @@
 // Plays and likes wait in the main process and go to the service together. The page shows how many wait, and can have
 // them sent at once.
-import type { OutboxState } from '../../bridge/records.ts';
+import type { OutboxState } from '../../play/bridge.ts';
 import { DEVICE } from '../frame/device.ts';
 import { toast } from '../frame/dialogs.ts';
 import { action, atStart, painter } from '../frame/registry.ts';

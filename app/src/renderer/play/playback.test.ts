@@ -1,7 +1,7 @@
 // Playing in the real page with real songs: the way through a queue, what counts as a play, and songs that fail.
 import { expect, test } from 'vitest';
-import { openPlayer, type Playing, serveSongs } from './fixture.ts';
-import type { Player } from './testpage.ts';
+import { openPlayer, type Playing, serveSongs } from '../testing/player.ts';
+import type { Player } from '../testing/playpage.ts';
 
 declare const player: Player;
 

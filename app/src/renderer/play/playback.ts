@@ -2,22 +2,25 @@
 // starts a song. Songs load straight from their artist's site into the one audio element of the page.
 import { idOf, img, makerOf } from '../frame/catalog.ts';
 import { toast } from '../frame/dialogs.ts';
-import { GM } from '../frame/games.ts';
-import { action, atStart, paint, routed } from '../frame/registry.ts';
-import { type PlayContext, S, type Song, type TrackId } from '../frame/state.ts';
+import { listAround } from '../frame/longlist.ts';
+import { action, atStart, paint, registered, routed } from '../frame/registry.ts';
+import { S, type Song, type TrackId } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
 import { $, t } from '../frame/text.ts';
 import { pop } from '../intro/index.ts';
-import { audio, hold, start } from './audio.ts';
+import { audio, giveUp, hold, start } from './audio.ts';
 import { after, before, onlyKnown, shuffled } from './queue.ts';
 import { finishReport, movedTo, startReport, tickReport } from './report.ts';
 import { dragBar, keyBar } from './sliders.ts';
+import type { PlayContext } from './state.ts';
 
 /** After this many seconds `prev` goes to the start of the song and not to the one before. */
 const RESTART = 3;
 /** So many songs in a row may fail before playing stops; the next one is tried after so many milliseconds. */
 const FAILURES = 3;
 const SKIP_AFTER = 1200;
+/** A site that sends nothing for so long has failed. */
+const SILENCE = 20_000;
 /** Seconds that an arrow key goes on in the song, and how many of its steps the volume has. */
 const SEEK_STEP = 5;
 const VOL_STEPS = 20;
@@ -25,8 +28,9 @@ const VOLUME = 0.8;
 const REPEATS = ['off', 'all', 'one'] as const;
 
 let failures = 0;
-/** Counts the loads, so that what belongs to one of them can tell whether it is over. */
-let loads = 0;
+/** The step past a song that has failed. Whatever the listener does meanwhile takes its place. */
+let skip: ReturnType<typeof setTimeout>;
+let silence: ReturnType<typeof setTimeout>;
 /** True from a start until a pause. The element itself pauses when a song fails, this doesn't. */
 let going = false;
 /** True while a song is loaded that the listener hasn't asked for. */
@@ -51,20 +55,14 @@ export function load(id: TrackId, autoplay = true): void {
   const song = S.tr.get(id);
   if (!song) return;
   finishReport();
-  loads++;
+  clearTimeout(skip);
   S.cur = id;
-  S.cues = null;
-  S.cueOn = -2;
-  S.adTurn++;
+  for (const step of registered.track) step({ song, picked: !autoAdv });
   hold(song);
   if (autoplay) start();
   startReport(id, S.ctx);
   paint('now', 'seek', 'side');
-  if (!autoAdv) {
-    GM.songPicked();
-    $('said').textContent = `${song.t} · ${makerOf(song)}`;
-  }
-  GM.paintAd();
+  if (!autoAdv) $('said').textContent = [song.t, makerOf(song)].filter(Boolean).join(' · ');
   paint('playing');
   tellSystem(song);
 }
@@ -79,7 +77,7 @@ export function next(auto = false): void {
   }
   const place = after({ ids: S.queue, at: S.qi }, known, !auto || S.repeat === 'all');
   if (place === undefined) {
-    audio.pause();
+    pause();
     paint('now', 'playing');
     return;
   }
@@ -99,6 +97,7 @@ export function nextAuto(): void {
 
 /** The start of the song; right after it, the song before. */
 export function prev(): void {
+  clearTimeout(skip);
   const place = audio.currentTime > RESTART ? undefined : before({ ids: S.queue, at: S.qi }, known);
   if (place === undefined) {
     audio.currentTime = 0;
@@ -109,8 +108,19 @@ export function prev(): void {
 }
 
 export function togglePlay(): void {
-  if (audio.paused || audio.error) start();
-  else audio.pause();
+  if (audio.paused) play();
+  else pause();
+}
+
+function play(): void {
+  clearTimeout(skip);
+  start();
+}
+
+function pause(): void {
+  clearTimeout(skip);
+  going = false;
+  audio.pause();
 }
 
 /** Plays a row of a track table and then the rest of the table; the current song's row pauses it. */
@@ -122,8 +132,9 @@ export function playFromRow(row: HTMLElement): void {
   }
   const table = row.closest<HTMLElement>('.tracks');
   const rows = [...(table?.querySelectorAll<HTMLElement>('.trow[data-id], .trow[data-k]') ?? [row])];
+  const { keys, at } = listAround(row) ?? { keys: rows.map(rowId), at: rows.indexOf(row) };
   const [kind, of] = (table?.dataset['ctx'] ?? '').split(':');
-  playList(rows.map(rowId), rows.indexOf(row), kind ? { kind, id: Number(of) || 0 } : null);
+  playList(keys, at, kind ? { kind, id: Number(of) || 0 } : null);
 }
 
 /** The song of a row. Rows of this computer's files carry a key of their own. */
@@ -171,7 +182,8 @@ routed('trow', playFromRow);
 
 routed('data-play', ({ dataset }) => {
   const kind = dataset['play']!;
-  if ('toggle' in dataset && isContext(kind, dataset['id'])) return togglePlay();
+  // A list that has come to its end begins again.
+  if ('toggle' in dataset && isContext(kind, dataset['id']) && !audio.ended) return togglePlay();
   const id = Number(dataset['id']) || 0;
   const ids = idsFor(kind, id);
   playList(ids, kind === 'track' ? ids.indexOf(id) : 0, { kind, id });
@@ -312,21 +324,40 @@ function wireBars(): void {
 
 // ---- the element's own events
 
-/** A song that can't be played is passed over, but only so many in a row, and only while it is still the loaded one. */
+/** A song that can't be played is passed over, but only so many in a row. Without a network it waits for the network. */
 function failed(): void {
   if (S.cur === null) return;
+  if (!navigator.onLine && !audio.src.startsWith('tvrfile:')) {
+    toast(t('offline'));
+    return;
+  }
   toast(t('play.fail'));
   failures++;
   if (failures >= FAILURES) {
-    audio.pause();
+    pause();
     paint('now', 'playing');
     return;
   }
   if (!going) return;
-  const load = loads;
-  setTimeout(() => {
-    if (load === loads) nextAuto();
-  }, SKIP_AFTER);
+  skip = setTimeout(nextAuto, SKIP_AFTER);
+}
+
+/** Waits anew: some sound has come, or is wanted from now on. */
+function awaitData(): void {
+  clearTimeout(silence);
+  silence = setTimeout(() => {
+    const waits = !audio.paused && !audio.error && audio.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
+    if (!waits || !navigator.onLine) return;
+    giveUp();
+    failed();
+  }, SILENCE);
+}
+
+/** The network is back: a song that had to wait for it goes on where it was. */
+function online(): void {
+  if (!going || audio.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return;
+  giveUp();
+  play();
 }
 
 atStart('playback', () => {
@@ -351,12 +382,15 @@ atStart('playback', () => {
   });
   audio.addEventListener('playing', () => {
     failures = 0;
+    clearTimeout(skip);
   });
+  for (const event of ['loadstart', 'progress', 'waiting', 'play']) audio.addEventListener(event, awaitData);
+  addEventListener('online', online);
   audio.addEventListener('ended', nextAuto);
   audio.addEventListener('error', failed);
 
-  navigator.mediaSession?.setActionHandler('play', start);
-  navigator.mediaSession?.setActionHandler('pause', () => audio.pause());
+  navigator.mediaSession?.setActionHandler('play', play);
+  navigator.mediaSession?.setActionHandler('pause', pause);
   navigator.mediaSession?.setActionHandler('previoustrack', prev);
   navigator.mediaSession?.setActionHandler('nexttrack', () => next());
 });

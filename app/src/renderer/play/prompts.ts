@@ -1,10 +1,10 @@
 // The prompt from which a song was made. The service shows it to members when the artist allows it.
 import { html, type Markup } from '../../../common/html.ts';
-import type { PromptAnswer } from '../../bridge/records.ts';
+import type { PromptAnswer } from '../../play/bridge.ts';
+import { canSignIn, myArtists } from '../account/member.ts';
 import { isCat } from '../frame/catalog.ts';
 import { toast } from '../frame/dialogs.ts';
-import { canSignIn, myArtists } from '../frame/member.ts';
-import { onAttribute, onMember, registered } from '../frame/registry.ts';
+import { isView, onAttribute, onMember } from '../frame/registry.ts';
 import { S, type Song, tvr } from '../frame/state.ts';
 import { t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
@@ -63,7 +63,7 @@ export function prmHtml(id: number, answer: PromptAnswer | null): Markup {
   return html`${head}<p class="prm-p">${icon('i-lock')}${t('prm.private')}</p>${
     mine &&
     html`<p class="prm-d">${t('prm.mine')}</p>${
-      registered.views.has('studio') &&
+      isView('studio') &&
       html`<button class="btn sm" data-open="studio" data-id="${mine.id}">${icon('i-gear')}${t('chm.btn')}</button>`
     }`
   }`;

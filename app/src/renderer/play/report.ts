@@ -1,9 +1,10 @@
 // What has really been heard. A song of the catalog counts as a play after half a minute of listening, once for every
 // time it is loaded; the history keeps how long each song was heard.
 import { isCat } from '../frame/catalog.ts';
-import { type PlayContext, S, type TrackId, tvr } from '../frame/state.ts';
+import { S, type TrackId, tvr } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
 import { audio } from './audio.ts';
+import type { PlayContext } from './state.ts';
 
 /** Seconds that make a play. The service counts from 30 on; one more makes sure of it. */
 const PLAY = 31;

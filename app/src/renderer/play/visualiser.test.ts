@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { openPlayer } from './fixture.ts';
-import type { Player } from './testpage.ts';
+import { openPlayer } from '../testing/player.ts';
+import type { Player } from '../testing/playpage.ts';
 import { Viz } from './visualiser.ts';
 
 declare const player: Player;

@@ -1,8 +1,8 @@
 // The right panel in the real page, state by state.
 import { expect, test } from 'vitest';
 import type { Album, Site, Track } from '../../../common/snapshot.ts';
-import { openPlayer, type Playing } from '../play/fixture.ts';
-import type { Player } from '../play/testpage.ts';
+import { openPlayer, type Playing } from '../testing/player.ts';
+import type { Player } from '../testing/playpage.ts';
 
 declare const player: Player;
 

@@ -2,14 +2,14 @@
 // the member's own artist channel. The ad at its foot is always there.
 import { html, type Markup } from '../../../common/html.ts';
 import type { Album, Site } from '../../../common/snapshot.ts';
-import type { ArtistChannel } from '../../bridge/records.ts';
+import type { ArtistChannel } from '../../account/bridge.ts';
+import { myArtists } from '../account/member.ts';
 import { gl, img, isCat, makerOf } from '../frame/catalog.ts';
 import { gmBtn } from '../frame/games.ts';
 import { say } from '../frame/labels.ts';
-import { myArtists } from '../frame/member.ts';
 import { current } from '../frame/nav.ts';
 import { put } from '../frame/put.ts';
-import { action, paint, painter, registered, type ViewRecord } from '../frame/registry.ts';
+import { action, afterRender, isView, paint, painter, type ViewRecord } from '../frame/registry.ts';
 import { S, SET, type Song, type TrackId } from '../frame/state.ts';
 import { $, countryName, flag, fmt, t } from '../frame/text.ts';
 import { icon, networkIcon } from '../icons.ts';
@@ -51,6 +51,10 @@ const takeovers = new Map<string, Takeover>();
 export function takeSide(view: string, draw: Takeover): void {
   takeovers.set(view, draw);
 }
+
+afterRender(({ record, before = '' }) => {
+  if (takeovers.has(record.name) || takeovers.has(before)) paint('side');
+});
 
 type Content = { cls?: string; title: string; body: Markup };
 
@@ -162,7 +166,7 @@ function ownChannel(channel: ArtistChannel): Markup {
     <div class="own-card"><b class="cut">${channel.title || channel.artist}</b><span class="sub cut">${(channel.url ?? '').replace(/^https?:\/\//, '')}</span>
     <p>${t('side.no_public')}</p>
     <div class="btn-row">${
-      registered.views.has('chan') &&
+      isView('chan') &&
       html`<button class="btn primary sm" data-open="chan" data-id="${channel.id}">${t('ch.view')}</button>`
     }<button class="btn sm" data-ext="${channel.url}">${t('ch.open')}</button></div></div>
     <p class="own-note">${t('side.mine_d')}</p>`;

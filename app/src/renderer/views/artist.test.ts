@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { openCatalog, small, songs } from './fixture.ts';
-import type { CatalogPage } from './testpage.ts';
+import { openCatalog, small, songs } from '../testing/catalog.ts';
+import type { CatalogPage } from '../testing/catalogpage.ts';
 
 declare const catalog: CatalogPage;
 

@@ -2,12 +2,13 @@
 // the guestbook and the links. Everything shown comes from the catalog.
 import { html, type Markup } from '../../../common/html.ts';
 import type { Album, Site, Track } from '../../../common/snapshot.ts';
-import type { ArtistChannel } from '../../bridge/records.ts';
+import type { ArtistChannel } from '../../account/bridge.ts';
+import { myArtists } from '../account/member.ts';
 import { img } from '../frame/catalog.ts';
 import { section, setTint, shelf } from '../frame/fragments.ts';
-import { myArtists } from '../frame/member.ts';
+import { longList } from '../frame/longlist.ts';
 import { go, missing } from '../frame/nav.ts';
-import { onAttribute, registered, view } from '../frame/registry.ts';
+import { isView, onAttribute, view } from '../frame/registry.ts';
 import { S } from '../frame/state.ts';
 import { countryName, flag, t } from '../frame/text.ts';
 import { type IconName, icon, networkIcon } from '../icons.ts';
@@ -70,11 +71,13 @@ export function vArtistAlbums({ id }: WithId): Markup {
   if (!site) return missing();
   setTint(site.c);
   const albums = S.albBySite.get(id) ?? [];
-  const cards = albums.map((album) =>
-    cardAlbum(album, `${albYear(album)} · ${t('songs', { n: album.tr?.length ?? 0 })}`),
-  );
+  const cards = longList(albums, {
+    draw: (album) => cardAlbum(album, `${albYear(album)} · ${t('songs', { n: album.tr?.length ?? 0 })}`),
+    key: (album) => album.id,
+    name: (album) => album.t,
+  });
   return html`${artCrumb(site, 'albums')}${artistBar(site, 'Albums')}${
-    cards.length ? html`<div class="cards">${cards}</div>` : nothing('i-disc', t('artist.no_albums'))
+    albums.length ? html`<div class="cards">${cards}</div>` : nothing('i-disc', t('artist.no_albums'))
   }`;
 }
 
@@ -107,7 +110,7 @@ function nothing(image: IconName, text: string): Markup {
 /** The way to the artist's own site, and the tabs. `cur` is the end of the current tab's view name. */
 export function artistBar(s: Site, cur: string): Markup {
   return html`<div class="artist-bar"><button class="btn sm" data-ext="${s.u}">${icon('i-out')}${t('artist.visit')}</button>${TABS.filter(
-    ([tab]) => registered.views.has(`artist${tab}`),
+    ([tab]) => isView(`artist${tab}`),
   ).map(
     ([tab, image]) =>
       html`<button class="btn sm${tab === cur && ' cur'}" data-open="artist${tab}" data-id="${s.id}" ${
@@ -131,7 +134,7 @@ export function albYear(a: Album): string {
 export function snsAll(s: Site): Markup {
   const linked = snsHas(s);
   const others = Object.keys(SNS_NAME).filter((key) => !linked.includes(key));
-  const mine = registered.views.has('studio') ? mineOf(s) : undefined;
+  const mine = isView('studio') ? mineOf(s) : undefined;
   const hint = t(mine ? 'sns.none_mine' : 'sns.none');
   const add = mine ? html`data-snsmine="${mine.id}"` : html`aria-disabled="true" tabindex="-1"`;
   return html`<div class="sns all">${linked.map((key) => {
@@ -152,6 +155,6 @@ onAttribute('data-snsmine', (button) =>
   go({ name: 'studio', ch: Number(button.dataset['snsmine']), tab: 'site', sec: 'basic' }),
 );
 
-view('artist', vArtist);
+view('artist', vArtist, { personal: true });
 view('artistAlbums', vArtistAlbums);
 view('artistLinks', vArtistLinks);

@@ -1,7 +1,7 @@
 // How long a keystroke in the search box takes in the real page, from the end of the pause in typing to the finished
 // layout of the best results. What stands below them follows with the next picture on the screen.
 import { type Row, stopwatch } from '../../../../local/bench/measure.ts';
-import { demoCatalog, openPage } from '../frame/harness.ts';
+import { demoCatalog, openPage } from '../testing/harness.ts';
 
 /** What listeners type: words letter by letter, common and rare ones, two words, other scripts, nothing that exists. */
 const TYPED = ['h', 'ha', 'han', 'hana', 'the', 'the sea', 'rain', 'rain li', 'バス', '밤', 'qzx', 'the qzx'];

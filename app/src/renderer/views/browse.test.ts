@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type CatalogStage, openCatalog, small, songs } from './fixture.ts';
-import type { CatalogPage } from './testpage.ts';
+import { type CatalogStage, openCatalog, small, songs } from '../testing/catalog.ts';
+import type { CatalogPage } from '../testing/catalogpage.ts';
 
 declare const catalog: CatalogPage;
 
@@ -14,7 +14,10 @@ const japanese = small({
   ],
 });
 const rows = async (stage: CatalogStage) => [
-  await stage.page.locator('#center .trow[data-id]').count(),
+  // A long list says how long it is, and draws what is near the window.
+  await stage.page
+    .locator('#center .tracks')
+    .evaluate((table) => Number(table.ariaRowCount) - 1 || table.querySelectorAll('[data-id].trow').length),
   ...(await stage.texts('.more')),
 ];
 const choose = ({ page }: CatalogStage, name: string) =>

@@ -4,17 +4,19 @@ import { html, type Markup } from '../../../common/html.ts';
 import type { Album, Playlist, Site, Track } from '../../../common/snapshot.ts';
 import { img } from '../frame/catalog.ts';
 import { chipRow, section, shelf } from '../frame/fragments.ts';
+import { reveal } from '../frame/longlist.ts';
 import { current, render } from '../frame/nav.ts';
-import { onAttribute, view } from '../frame/registry.ts';
+import { highestFirst } from '../frame/pieces.ts';
+import { onAttribute, onEvent, view } from '../frame/registry.ts';
 import { LANG, S, type TrackId } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
 import { $, countryName, flag, num, t, uniq } from '../frame/text.ts';
 import { type IconName, icon } from '../icons.ts';
 import { listKind } from '../play/playback.ts';
-import { cardAlbum, cardArtist, cardPlaylist, picture, trackRows } from './cards.ts';
+import { cardAlbum, cardArtist, picture, playlistCards, trackRows } from './cards.ts';
 import { langOrder, MY_SONG_LANG, songLangName } from './languages.ts';
 import { playPair } from './lists.ts';
-import { perCatalog } from './percatalog.ts';
+import { perCatalog, perCatalogWork } from './percatalog.ts';
 
 /** Songs a step of the New screen. */
 export const NEW_PER = 100;
@@ -46,7 +48,9 @@ listKind('list', (no) => lists.get(no) ?? []);
 const byTime = (a: { f?: number }, b: { f?: number }) => (b.f || 0) - (a.f || 0);
 
 const newAlbums = perCatalog<Album[]>(() => [...S.alb.values()].sort(byTime));
-const newSongs = perCatalog<TrackId[]>(() => [...(S.snap?.tracks ?? [])].sort(byTime).map((track) => track.id));
+const newSongs = perCatalogWork<TrackId[]>(function* () {
+  return (yield* highestFirst(S.snap?.tracks ?? [], (track) => track.f || 0)).map((track) => track.id);
+});
 const newArtists = perCatalog<Site[]>(() =>
   [...S.bySite]
     .map(([id, tracks]) => ({ id, f: tracks.at(-1)!.f }))
@@ -70,14 +74,15 @@ export function newRows() {
 }
 
 /** How many songs each artist has, the most first. */
-export const artistCounts = perCatalog<{ site: Site; n: number }[]>(() =>
-  [...S.bySite]
-    .flatMap(([id, tracks]) => {
-      const site = S.site.get(id);
-      return site ? { site, n: distinctSongs(tracks) } : [];
-    })
-    .sort((a, b) => b.n - a.n || collator.compare(a.site.n ?? '', b.site.n ?? '')),
-);
+export const artistCounts = perCatalogWork<{ site: Site; n: number }[]>(function* () {
+  const counts: { site: Site; n: number }[] = [];
+  for (const [id, tracks] of S.bySite) {
+    const site = S.site.get(id);
+    if (site) counts.push({ site, n: distinctSongs(tracks) });
+    yield;
+  }
+  return counts.sort((a, b) => b.n - a.n || collator.compare(a.site.n ?? '', b.site.n ?? ''));
+});
 
 function distinctSongs(tracks: readonly Track[]): number {
   const lengths = new Map<string, number[]>();
@@ -137,7 +142,7 @@ function songsIn(language: string): TrackId[] {
 // ---- New
 
 export function vNew(v: { lg?: string; n?: number }): Markup {
-  const chosen = v.lg || store.get('newLang', '') || MY_SONG_LANG;
+  const chosen = chosenLanguage(v.lg);
   const albums = newAlbums()
     .filter((album) => chosen === 'all' || albumLang(album) === chosen)
     .slice(0, NEW_ALBUMS);
@@ -158,6 +163,8 @@ export function vNew(v: { lg?: string; n?: number }): Markup {
       )
     }`;
 }
+
+const chosenLanguage = (lg: unknown) => String(lg || store.get('newLang', '') || MY_SONG_LANG);
 
 function languageChips(chosen: string): Markup[] {
   const present = languagesPresent();
@@ -190,13 +197,11 @@ onAttribute('data-newmore', (button) => {
   if (record.name !== 'newsongs') return;
   const held = document.activeElement === button;
   const from = Number(button.dataset['newmore']) - NEW_PER;
-  const center = $('center');
-  const { scrollTop } = center;
   record['n'] = Number(button.dataset['newmore']);
   render();
   // Whoever works with the keyboard goes on at the first of the new rows.
-  if (held) center.querySelector<HTMLElement>(`.trow[data-row="${from}"]`)?.focus({ preventScroll: true });
-  center.scrollTop = scrollTop;
+  const next = held && songsIn(chosenLanguage(record['lg']))[from];
+  if (next) reveal($('center'), next)?.focus({ preventScroll: true });
 });
 
 // ---- Artists
@@ -253,7 +258,7 @@ const newPlaylists = perCatalog<Playlist[]>(() => [...S.pl.values()].sort((a, b)
 export function vPublists(): Markup {
   const playlists = newPlaylists();
   return html`${title(t('menu.playlists'), t('pls.lead'))}${
-    playlists.length ? html`<div class="cards">${playlists.map(cardPlaylist)}</div>` : nothing('i-list', t('pls.empty'))
+    playlists.length ? playlistCards(playlists) : nothing('i-list', t('pls.empty'))
   }`;
 }
 
@@ -267,6 +272,19 @@ function nothing(image: IconName, text: string): Markup {
   return html`<div class="empty">${icon(image)}<p>${text}</p></div>`;
 }
 
-view('newsongs', vNew);
-view('artists', vArtists);
-view('playlists', vPublists);
+view('newsongs', vNew, {
+  menu: { icon: 'i-sparkle', at: 30 },
+  from: ({ nlg }) => ({ lg: nlg }),
+  inPlace: ({ nlg }) => !!nlg,
+  prepare: newSongs.ahead,
+});
+view('artists', vArtists, {
+  menu: { icon: 'i-user', at: 40 },
+  from: ({ atab, acc }) => ({ tab: atab, cc: acc }),
+  inPlace: () => true,
+  prepare: artistCounts.ahead,
+});
+view('playlists', vPublists, { menu: { icon: 'i-list', at: 50 } });
+
+// The language that was chosen last is there at the next start.
+onEvent('click', '[data-nlg]', ({ dataset }) => store.set('newLang', dataset['nlg']));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type CatalogStage, openCatalog, small } from './fixture.ts';
-import type { CatalogPage } from './testpage.ts';
+import { type CatalogStage, openCatalog, small } from '../testing/catalog.ts';
+import type { CatalogPage } from '../testing/catalogpage.ts';
 
 declare const catalog: CatalogPage;
 

@@ -3,10 +3,11 @@
 //
 // Playing marks the current song's row with `playing` and `is-paused`. In a table without pictures it may fill the
 // row's `.no`, which holds the number; `data-rk` has the number of a ranked row.
-import { html, type Markup } from '../../../common/html.ts';
+import { html, type Insertable, type Markup } from '../../../common/html.ts';
 import type { Album, Movement, Playlist, Site } from '../../../common/snapshot.ts';
 import { gl, img, isCat, makerOf, ml } from '../frame/catalog.ts';
 import { say } from '../frame/labels.ts';
+import { longList } from '../frame/longlist.ts';
 import { isRouted, onEvent } from '../frame/registry.ts';
 import { S, type Song, type TrackId } from '../frame/state.ts';
 import { flag, fmt, num, t } from '../frame/text.ts';
@@ -28,14 +29,11 @@ export type RowOptions = {
   noArt?: boolean;
   /** The ranks beside `ids`, position by position. */
   ranks?: readonly RankEntry[];
-  /** A column of moods. Its header offers `list` and shows `label`. */
+  /** A column of moods. Its header shows `label`, and its button carries the keys that it offers. */
   mood?: { cur: string; label: string; list: readonly string[] };
   /** The computer playlist from which the rows can be removed. */
   my?: number;
 };
-
-/** Moods that the header of the table on screen offers. */
-export let moodsOffered: readonly string[] = [];
 
 /** Marks songs that are files of this computer. */
 export const PC_BADGE = html`<span class="pc" role="img" aria-label="PC">PC</span>`;
@@ -54,10 +52,14 @@ export function direction(name: string | undefined): Markup | '' {
 
 // ---- pictures
 
-/** Opens the box of a cover, with its picture. The caller adds what lies on it and closes the `div`. */
-export function coverHtml(u: string, cls = ''): Markup {
-  const none: IconName = /\bround\b/.test(cls) ? 'i-user' : 'i-note';
-  return html`<div class="cover ${cls}"><span class="pic">${picture(u) || icon(none)}</span>`;
+/** The box of a cover: its picture, and what lies on it. */
+export function coverHtml(art: Markup, cls = '', over: Insertable = ''): Markup {
+  return html`<div class="cover ${cls}">${art}${over}</div>`;
+}
+
+/** The picture at an address, or a symbol where there is none. */
+export function coverArt(u: string, none: IconName = 'i-note'): Markup {
+  return html`<span class="pic">${picture(u) || icon(none)}</span>`;
 }
 
 /** The picture of an album: its own, else that of its first song. */
@@ -94,28 +96,39 @@ export function picture(u: string): Markup | '' {
 // ---- cards
 
 export function cardAlbum(a: Album, sub?: string): Markup {
-  return card('album', a.id, a.t, sub ?? makerOf(a), coverHtml(albArt(a)));
+  return card('album', a.id, a.t, sub ?? makerOf(a), coverArt(albArt(a)));
+}
+
+/** Cards of playlists in as many columns as there is room for. */
+export function playlistCards(playlists: readonly Playlist[]): Markup {
+  return html`<div class="cards">${longList(playlists, { draw: cardPlaylist, key: ({ id }) => id, name: ({ t }) => t })}</div>`;
 }
 
 export function cardPlaylist(p: Playlist): Markup {
   const art = mosaic(p);
-  const cover = art.text ? html`<div class="cover">${art}` : coverHtml('');
   const sub = html`<span>${t('kind.playlist')} · </span><span>${t('songs', { n: p.tr?.length ?? 0 })}</span>`;
-  return card('playlist', p.id, p.t, sub, cover);
+  return card('playlist', p.id, p.t, sub, art.text ? art : coverArt(''));
 }
 
 export function cardArtist(s: Site, sub?: string): Markup {
   const badge = s.cc && html`<span class="flag-badge">${flag(s.cc)}</span>`;
-  return card('artist', s.id, s.n, sub || t('kind.artist'), html`${coverHtml(img(s.i), 'round')}${badge}`);
+  return card('artist', s.id, s.n, sub || t('kind.artist'), coverArt(img(s.i), 'i-user'), 'round', badge);
 }
 
 export function cardTrack(x: Song): Markup {
-  return card('track', x.id, x.t, makerOf(x), coverHtml(img(x.i)));
+  return card('track', x.id, x.t, makerOf(x), coverArt(img(x.i)));
 }
 
-/** `cover` is an open box; the play button goes into it. */
-function card(kind: string, id: TrackId, title: string, sub: string | Markup, cover: Markup): Markup {
-  return html`<div class="card" data-open="${kind}" data-id="${id}">${cover}${fab(kind, id, title)}</div><b class="cut" data-open="${kind}" data-id="${id}" role="link" tabindex="0" ${direction(title)}>${title}</b><span class="sub cut">${sub}</span></div>`;
+function card(
+  kind: string,
+  id: TrackId,
+  title: string,
+  sub: string | Markup,
+  art: Markup,
+  cls = '',
+  badge: Insertable = '',
+): Markup {
+  return html`<div class="card" data-open="${kind}" data-id="${id}">${coverHtml(art, cls, html`${badge}${fab(kind, id, title)}`)}<b class="cut" data-open="${kind}" data-id="${id}" role="link" tabindex="0" ${direction(title)}>${title}</b><span class="sub cut">${sub}</span></div>`;
 }
 
 /** The round play button on a cover. */
@@ -132,11 +145,11 @@ export function trackRows(ids: readonly TrackId[], opt: RowOptions = {}): Markup
     return song ? { song, rank: opt.ranks?.[i] } : [];
   });
   const table: Table = { ...opt, number: !opt.noNum && !opt.order, moods: !!opt.mood && !opt.compact };
-  if (table.moods) moodsOffered = opt.mood!.list;
   const cls = [
     'tracks',
     table.moods && 'has-mood',
     opt.compact && 'compact',
+    songs.length >= 1000 && 'many',
     opt.ranks && 'ranked',
     opt.noAlbum && !opt.compact && 'noalb',
     !table.number && 'nonum',
@@ -145,7 +158,11 @@ export function trackRows(ids: readonly TrackId[], opt: RowOptions = {}): Markup
   ];
   return html`<div class="${cls.filter(Boolean).join(' ')}" data-ctx="${opt.ctx}" role="grid">${
     !opt.compact && headRow(table)
-  }${songs.map(({ song, rank }, i) => row(song, i, rank, table))}</div>`;
+  }${longList(songs, {
+    draw: ({ song, rank }, i) => row(song, i, rank, table),
+    key: ({ song }) => song.id,
+    name: ({ song }) => `${song.t ?? ''} ${makerOf(song)}`,
+  })}</div>`;
 }
 
 /** The options with what follows from them: which columns there are. */
@@ -158,13 +175,13 @@ function headRow({ order, number, moods, mood, noArt, noAlbum }: Table): Markup 
     t('col.title'),
   )}${
     moods &&
-    html`<span class="mood" role="columnheader"><button class="mood-pick${mood!.cur && ' on'}" data-cxmood aria-haspopup="true"><span class="cut">${mood!.label}</span>${icon('i-chev')}</button></span>`
+    html`<span class="mood" role="columnheader"><button class="mood-pick${mood!.cur && ' on'}" data-cxmood="${mood!.list.join()}" aria-haspopup="true"><span class="cut">${mood!.label}</span>${icon('i-chev')}</button></span>`
   }${!noAlbum && head('alb', t('col.album'))}${head('btns', '')}${head('t', t('col.time'))}</div>`;
 }
 
 function row(x: Song, i: number, rank: RankEntry | undefined, table: Table): Markup {
   const cls = `trow${table.noArt ? ' noart' : ''}${x.loc ? ' is-pc' : ''}`;
-  return html`<div class="${cls}" role="row" data-id="${x.id}" data-row="${i}" ${rank && html`data-rk="${rank.r}"`} ${
+  return html`<div class="${cls}" role="row" tabindex="-1" data-id="${x.id}" data-row="${i}" ${rank && html`data-rk="${rank.r}"`} ${
     table.order && html`draggable="true" data-oid="${x.id}"`
   }>${table.order && html`<span class="n" role="gridcell">${ORD_HANDLE}</span>`}${table.number && numberCell(i, rank)}${titleCell(
     x,

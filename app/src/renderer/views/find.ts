@@ -2,10 +2,11 @@
 // them: looking through that is many times quicker than through two hundred thousand small texts, and it ends as soon as
 // there are enough results.
 import type { Album, Playlist, Site, Track } from '../../../common/snapshot.ts';
-import { onEvent, onSnapshot } from '../frame/registry.ts';
+import { each, highestFirst, type Work } from '../frame/pieces.ts';
+import { afterCatalog, onEvent } from '../frame/registry.ts';
 import { S } from '../frame/state.ts';
 import { pop } from '../intro/index.ts';
-import { perCatalog } from './percatalog.ts';
+import { perCatalogWork } from './percatalog.ts';
 
 const SONGS = 50;
 const OTHERS = 12;
@@ -26,26 +27,15 @@ export type Found = {
   matches(text: string): boolean;
 };
 
-const shelves = perCatalog(() => {
+const shelves = perCatalogWork(function* () {
   const { tracks = [], albums = [], sites = [], playlists = [] } = S.snap ?? {};
-  const songs = mostPopularFirst(tracks);
+  // Equally popular ones stay in the order of the catalog.
+  const songs = yield* highestFirst(tracks, pop);
   return {
-    songs: shelve(
-      songs,
-      songs.map((song) => lower(song.t, song.a, S.site.get(song.s)?.n)),
-    ),
-    albums: shelve(
-      albums,
-      albums.map((album) => lower(album.t, S.site.get(album.s)?.n)),
-    ),
-    artists: shelve(
-      sites,
-      sites.map((site) => lower(site.n, site.a)),
-    ),
-    playlists: shelve(
-      playlists,
-      playlists.map((playlist) => lower(playlist.t)),
-    ),
+    songs: yield* shelve(songs, (song) => [song.t, song.a, S.site.get(song.s)?.n]),
+    albums: yield* shelve(albums, (album) => [album.t, S.site.get(album.s)?.n]),
+    artists: yield* shelve(sites, (site) => [site.n, site.a]),
+    playlists: yield* shelve(playlists, (playlist) => [playlist.t]),
   };
 });
 
@@ -94,27 +84,22 @@ function recordAt(starts: Uint32Array, at: number): number {
 }
 
 /** Words have no white space in them, so none reaches over the line break between two texts. */
-function shelve<T>(items: readonly T[], texts: readonly string[]): Shelf<T> {
-  const starts = new Uint32Array(texts.length + 1);
-  texts.forEach((text, i) => {
+function* shelve<T>(items: readonly T[], textsOf: (item: T) => (string | undefined)[]): Work<Shelf<T>> {
+  const starts = new Uint32Array(items.length + 1);
+  const texts: string[] = [];
+  yield* each(items, (item, i) => {
+    const text = textsOf(item)
+      .map((part) => part ?? '')
+      .join(' ')
+      .toLowerCase();
     starts[i + 1] = starts[i]! + text.length + 1;
+    texts.push(text);
   });
   return { items, line: texts.join('\n'), starts };
 }
 
-function lower(...parts: (string | undefined)[]): string {
-  return parts
-    .map((part) => part ?? '')
-    .join(' ')
-    .toLowerCase();
-}
-
-/** Equally popular ones stay in the order of the catalog. */
-function mostPopularFirst(tracks: readonly Track[]): Track[] {
-  const popularity = Float64Array.from(tracks, pop);
-  return [...tracks.keys()].sort((a, b) => popularity[b]! - popularity[a]!).map((i) => tracks[i]!);
-}
+export const prepareSearch = shelves.ahead;
 
 // The first letter needn't wait for the texts to be put in order.
-onSnapshot(() => void requestIdleCallback(shelves));
+afterCatalog(prepareSearch);
 onEvent('focus', '#q', shelves);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { demoCatalog, type OpenPage, openPage } from '../frame/harness.ts';
+import { demoCatalog, type OpenPage, openPage } from '../testing/harness.ts';
 
 const NOW = '2026-03-14T21:04:00Z';
 const snapshot = demoCatalog(900, NOW);

@@ -6,7 +6,8 @@ import { gl, img, makerOf } from '../frame/catalog.ts';
 import { DEVICE } from '../frame/device.ts';
 import { section, setTint, shelf } from '../frame/fragments.ts';
 import { current } from '../frame/nav.ts';
-import { onSnapshot, type ViewRecord, view } from '../frame/registry.ts';
+import { atOnce, type Work } from '../frame/pieces.ts';
+import { afterCatalog, afterRender, type ViewRecord, view } from '../frame/registry.ts';
 import { S, type Song, type TrackId } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
 import { fmt, t, uniq } from '../frame/text.ts';
@@ -40,10 +41,14 @@ type HomeRecord = ViewRecord & {
   /** Seed of this opening, and how often the new releases had been shown before it. */
   rs?: number;
   seen?: ReadonlyMap<string, number>;
+  /** Set once this opening has been counted as a showing. */
+  counted?: boolean;
 };
 
 const HOME_SEED = fixSeed();
 let withoutRecord: number | undefined;
+/** The row of new releases that was drawn last. */
+let released: readonly Release[] = [];
 
 let dailyChart = (): readonly TrackId[] => S.snap?.charts?.global ?? [];
 
@@ -54,12 +59,9 @@ export function useDailyChart(source: () => readonly TrackId[]): void {
 
 /** The home view of a record. Without one (an empty search) it shows the same rows for the life of the page. */
 export function vHome(record?: HomeRecord): Markup {
-  const first = !!record && record.rs === undefined;
-  if (record && first) Object.assign(record, { rs: newOpening(), seen: seenMap() });
-  const seed = record?.rs ?? (withoutRecord ??= newOpening());
-
-  const rows = pickRows(seed, record?.seen ?? seenMap());
-  if (first && rows.newAlb.length) seenAdd(rows.newAlb.map((release) => release.id));
+  const rows = ready && ready.record === record && ready.of === S.snap ? ready.rows : atOnce(rowsOf(record));
+  ready = undefined;
+  released = rows.newAlb;
 
   const all = (attributes: Markup) => html`<button class="link" ${attributes}>${t('home.show_all')}</button>`;
   return html`<h1>${greeting()}</h1>
@@ -75,13 +77,29 @@ export function vHome(record?: HomeRecord): Markup {
     ${featured(rows.recPl.slice(0, FEATURED))}`;
 }
 
-view('home', vHome);
+/** Rows that have been picked for the next drawing of a record. */
+let ready: { record: HomeRecord; of: typeof S.snap; rows: Shelves } | undefined;
 
-// What all openings share is worked out while nothing else is to do, so that the first one needn't wait for it.
-onSnapshot(() => {
-  requestIdleCallback(() => {
-    if (current().name !== 'home') pickRows(1, new Map());
-  });
+function* prepare(record: HomeRecord): Work<void> {
+  ready = { record, of: S.snap, rows: yield* rowsOf(record) };
+}
+
+function rowsOf(record?: HomeRecord): Work<Shelves> {
+  if (record && record.rs === undefined) Object.assign(record, { rs: newOpening(), seen: seenMap() });
+  return pickRows(record?.rs ?? (withoutRecord ??= newOpening()), record?.seen ?? seenMap());
+}
+
+view('home', vHome, { menu: { icon: 'i-home', at: 10 }, prepare });
+
+afterRender(({ record }: { record: HomeRecord }) => {
+  if (record.name !== 'home' || record.counted) return;
+  record.counted = true;
+  if (released.length) seenAdd(released.map((release) => release.id));
+});
+
+// What all openings share is worked out ahead, so that the first one needn't wait for it.
+afterCatalog(function* () {
+  if (current().name !== 'home') yield* pickRows(1, new Map());
 });
 
 /** The card of a release: an album's, or a single song's. */
@@ -89,10 +107,11 @@ export function cardRel(release: Release): Markup {
   return release.track ? cardTrack(release.track) : cardAlbum(release.album!);
 }
 
-function pickRows(seed: number, seen: ReadonlyMap<string, number>): Shelves {
+function* pickRows(seed: number, seen: ReadonlyMap<string, number>): Work<Shelves> {
   const { I, singles, sites } = introIx();
+  yield;
   const heardSites = S.hist.flatMap(({ id }) => S.tr.get(id)?.s ?? []);
-  return shelves({
+  return yield* shelves({
     I,
     ...listener(),
     seed: HOME_SEED,

@@ -1,14 +1,12 @@
 // The languages in which songs are sung: their order in menus and their names in the language of the page.
+import songLangs from '../../../common/songlangs.json';
 import { LANG } from '../frame/state.ts';
 import { t } from '../frame/text.ts';
 
 /** Songs without words, and languages that have no code here. */
 const REST = ['zxx', 'mis'];
 
-export const SONG_LANGS = (
-  'en ko ja zh yue es pt id hi th de ru fr vi tr it ar fil ms nl pl sv uk he fa bn ur ta te pa mr sw el cs ro hu fi da ' +
-  'no km my mn kk kn ml gu bg sr hr sk ca uz az ne si zxx mis'
-).split(' ');
+const SONG_LANGS = songLangs.langs.map(({ code }) => code);
 
 const FIRST = 'en ko ja es pt zh fr de id hi vi th tr ru it'.split(' ');
 

@@ -5,14 +5,25 @@ import type { Member } from '../../../common/snapshot.ts';
 import { gl, img, makerOf } from '../frame/catalog.ts';
 import { section, setTint } from '../frame/fragments.ts';
 import { missing } from '../frame/nav.ts';
-import { isRouted, registered, view } from '../frame/registry.ts';
+import { afterRender, isRouted, registered, view } from '../frame/registry.ts';
 import { S, type TrackId } from '../frame/state.ts';
 import { fmt, t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
 import { seenClear } from '../intro/seen.ts';
 import { loadLyricsInto } from '../play/lyrics.ts';
 import { prmFillAll, prmSlot } from '../play/prompts.ts';
-import { albArt, av256, cardPlaylist, coverHtml, direction, mosaic, nameAvatar, picture, trackRows } from './cards.ts';
+import {
+  albArt,
+  av256,
+  coverArt,
+  coverHtml,
+  direction,
+  mosaic,
+  nameAvatar,
+  picture,
+  playlistCards,
+  trackRows,
+} from './cards.ts';
 import { description } from './descriptions.ts';
 
 /** Longer titles are set smaller; a letter of Hangul, kana or Han counts as two. */
@@ -37,8 +48,8 @@ export type Head = {
 /** The header of a list: its picture, and beside it what it is and what can be done with it. */
 export function headBlock(o: Head): Markup {
   const round = o.round ? 'round' : '';
-  const cover = o.coverRaw?.text ? html`<div class="cover ${round}">${o.coverRaw}` : coverHtml(o.cover ?? '', round);
-  return html`<header class="head">${cover}</div><div class="head-text">
+  const art = o.coverRaw?.text ? o.coverRaw : coverArt(o.cover ?? '', o.round ? 'i-user' : 'i-note');
+  return html`<header class="head">${coverHtml(art, round)}<div class="head-text">
     ${o.kind && html`<div class="kind">${o.kind}</div>`}<h1 class="${isLong(o.title ?? '') && 'long'}" ${direction(o.title)} ${o.titleAttr}>${o.title}</h1>
     ${o.meta && html`<div class="meta">${o.meta}</div>`}${o.desc && description(o.desc)}${o.note}${
       o.acts && html`<div class="acts">${o.acts}</div>`
@@ -112,7 +123,6 @@ type WithId = { id: number };
 export function vAlbum({ id }: WithId): Markup {
   const album = S.alb.get(id);
   if (!album) return missing();
-  seenClear(id);
   setTint(album.c || S.site.get(album.s)?.c);
   const artist = artistLine(album.s);
   return html`${headBlock({
@@ -144,7 +154,7 @@ export function vOwner({ id }: WithId): Markup {
   const member = S.mem.get(id);
   if (!member) return missing();
   const own = registered.views.get('site');
-  if (own && S.me?.handle && S.me.handle === member.h) return own({ name: 'site' });
+  if (own && S.me?.handle && S.me.handle === member.h) return own.draw({ name: 'site' });
   const playlists = [...S.pl.values()].filter((playlist) => Number(playlist.o) === id);
   playlists.sort((a, b) => (b.f || 0) - (a.f || 0));
   return html`${headBlock({
@@ -159,7 +169,7 @@ export function vOwner({ id }: WithId): Markup {
   })}${section(
     t('owner.pl_h'),
     playlists.length
-      ? html`<div class="cards">${playlists.map(cardPlaylist)}</div>`
+      ? playlistCards(playlists)
       : html`<div class="empty">${icon('i-list')}<p>${t('owner.none')}</p></div>`,
   )}`;
 }
@@ -168,7 +178,6 @@ export function vOwner({ id }: WithId): Markup {
 export function vTrack({ id }: WithId): Markup {
   const song = S.tr.get(id);
   if (!song) return missing();
-  seenClear(`T${id}`);
   const album = S.albOf.get(id);
   if (album !== undefined) return vAlbum({ id: album });
   const playlist = S.plOf.get(id)?.[0];
@@ -177,22 +186,34 @@ export function vTrack({ id }: WithId): Markup {
   setTint(song.c);
   const artist = artistLine(song.s);
   const facts = [(song.g ?? []).map(gl).join(' · '), fmt(song.d)].filter(Boolean).join(' · ');
-  setTimeout(() => {
-    void loadLyricsInto(song, `ly-${id}`);
-    prmFillAll();
-  }, 0);
   return html`${headBlock({
     kind: t('track.single'),
     title: song.t,
     cover: img(song.il || song.i),
     acts: mainActs('track', id),
     meta: html`${artist || html`<b class="cut">${makerOf(song)}</b>`}<span>· ${facts}</span>`,
-  })}<section class="words"><h2>${t('track.lyrics')}</h2><div id="ly-${id}" class="words-text">${
+  })}<section class="words"><h2>${t('track.lyrics')}</h2><div id="${wordsId(id)}" class="words-text">${
     song.ly ? html`<div class="spin"></div>` : t('track.no_lyrics')
   }</div>${prmSlot(song)}</section>`;
 }
 
+/** The place of a song's lyrics on its own page. */
+const wordsId = (id: TrackId) => `ly-${id}`;
+
 view('album', vAlbum);
 view('playlist', vPlaylist);
 view('owner', vOwner);
-view('track', vTrack);
+view('track', vTrack, { from: ({ id }) => ({ id: Number(id), hl: Number(id) }) });
+
+// What was opened counts as known, under the song and under the album that stands in for it.
+afterRender(({ record }) => {
+  const id = record['id'] as number;
+  if (record.name === 'album') seenClear(id);
+  if (record.name !== 'track') return;
+  seenClear(`T${id}`);
+  if (S.albOf.has(id)) seenClear(S.albOf.get(id)!);
+  const song = S.tr.get(id);
+  if (!song || !document.getElementById(wordsId(id))) return;
+  void loadLyricsInto(song, wordsId(id));
+  prmFillAll();
+});

@@ -1,32 +1,11 @@
 // The social networks that an artist can name, and where their buttons lead.
+import networks from '../../../common/networks.json';
 import type { Site } from '../../../common/snapshot.ts';
 
 /** Names by key, in the order in which they are shown. Each network has an icon `s-` and its key. */
-export const SNS_NAME: Record<string, string> = {
-  youtube: 'YouTube',
-  instagram: 'Instagram',
-  tiktok: 'TikTok',
-  facebook: 'Facebook',
-  x: 'X',
-  threads: 'Threads',
-  soundcloud: 'SoundCloud',
-  spotify: 'Spotify',
-  applemusic: 'Apple Music',
-  bandcamp: 'Bandcamp',
-  suno: 'Suno',
-  udio: 'Udio',
-  discord: 'Discord',
-  twitch: 'Twitch',
-  line: 'LINE',
-  whatsapp: 'WhatsApp',
-  telegram: 'Telegram',
-  kakao: 'KakaoTalk Channel',
-  bilibili: 'Bilibili',
-  patreon: 'Patreon',
-  bluesky: 'Bluesky',
-  vk: 'VK',
-  weibo: 'Weibo',
-};
+export const SNS_NAME: Readonly<Record<string, string>> = Object.fromEntries(
+  networks.socials.map(({ key, name }) => [key, name]),
+);
 
 export function networkName(key: string): string {
   return Object.hasOwn(SNS_NAME, key) ? SNS_NAME[key]! : key;

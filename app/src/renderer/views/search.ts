@@ -6,12 +6,23 @@ import { img, makerOf } from '../frame/catalog.ts';
 import { section, shelf } from '../frame/fragments.ts';
 import { layOut } from '../frame/layout.ts';
 import { current, go } from '../frame/nav.ts';
+import { put } from '../frame/put.ts';
 import { afterRender, beforeMove, onEvent, paint, type ViewRecord, view } from '../frame/registry.ts';
-import type { Song } from '../frame/state.ts';
-import { t } from '../frame/text.ts';
+import type { Song, TrackId } from '../frame/state.ts';
+import { $, t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
-import { albArt, cardAlbum, cardArtist, cardPlaylist, coverHtml, direction, fab, trackRows } from './cards.ts';
-import { type Found, find } from './find.ts';
+import {
+  albArt,
+  cardAlbum,
+  cardArtist,
+  cardPlaylist,
+  coverArt,
+  coverHtml,
+  direction,
+  fab,
+  trackRows,
+} from './cards.ts';
+import { type Found, find, prepareSearch } from './find.ts';
 import { vHome } from './home.ts';
 
 const TYPING_PAUSE = 120;
@@ -57,7 +68,7 @@ afterRender(({ record }: { record: SearchRecord }) => {
   if (record.name !== 'search' || record.whole || !place) return;
   const draw = () => {
     record.whole = true;
-    place.innerHTML = rest(find(record.q ?? '')).text;
+    put(place, rest(find(record.q ?? '')));
     layOut(place);
     paint('playing');
   };
@@ -84,19 +95,19 @@ function best({ artists, songs, albums, matches }: Found): Markup | undefined {
 }
 
 function bestArtist(site: Site): Markup {
-  return bestCard('artist', site.id, site.n, t('kind.artist'), coverHtml(img(site.i), 'round'));
+  return bestCard('artist', site.id, site.n, t('kind.artist'), coverArt(img(site.i), 'i-user'), 'round');
 }
 
 function bestOf(kind: 'track' | 'album', label: string, item: Song | Album): Markup {
   const sub = [label, makerOf(item)].filter(Boolean).join(' · ');
-  return bestCard(kind, item.id, item.t, sub, coverHtml('tr' in item ? albArt(item) : img(item.i)));
+  return bestCard(kind, item.id, item.t, sub, coverArt('tr' in item ? albArt(item) : img(item.i)));
 }
 
-function bestCard(kind: string, id: number | string, title: string, sub: string, cover: Markup): Markup {
-  return html`<div class="best-card" data-open="${kind}" data-id="${id}">${cover}${fab(kind, id, title)}</div><b class="cut" role="link" tabindex="0" data-open="${kind}" data-id="${id}" ${direction(title)}>${title}</b><span class="sub cut">${sub}</span></div>`;
+function bestCard(kind: string, id: TrackId, title: string, sub: string, art: Markup, cls = ''): Markup {
+  return html`<div class="best-card" data-open="${kind}" data-id="${id}">${coverHtml(art, cls, fab(kind, id, title))}<b class="cut" role="link" tabindex="0" data-open="${kind}" data-id="${id}" ${direction(title)}>${title}</b><span class="sub cut">${sub}</span></div>`;
 }
 
-view('search', vSearch);
+view('search', vSearch, { prepare: prepareSearch });
 
 // ---- the box
 
@@ -109,6 +120,10 @@ onEvent<HTMLInputElement>('input', '#q', (box) => {
     if (q) go({ name: 'search', q }, current().name === 'search');
     else if (current().name !== 'home') go({ name: 'home' });
   }, TYPING_PAUSE);
+});
+
+onEvent('click', '[data-open=home], [data-act=home]', () => {
+  $<HTMLInputElement>('q').value = '';
 });
 
 // Somebody who goes elsewhere doesn't want the results of half a word.

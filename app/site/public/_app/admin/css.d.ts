@@ -1,0 +1,2 @@
+// The build gathers the sections' style sheets into `admin.css`.
+declare module '*.css';

@@ -1,0 +1,283 @@
+// The sections with which the artist runs the site, in a real browser on a real site.
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { expectOk } from '../../../../../../local/site/seed.ts';
+import { type AdminSite, openAdminSite } from '../testing/adminsite.ts';
+import { faultsOf } from '../testing/looks.ts';
+
+let admin: AdminSite;
+/** The site's own port under another name. */
+let ownDomain: string;
+
+beforeAll(async () => {
+  const port = await freePort();
+  ownDomain = `localhost:${port}`;
+  const songs = [{ title: 'Rain', genres: ['rock'] }, { title: 'Snow' }];
+  admin = await openAdminSite({ port, songs, env: { TVR_DEV_OLD_HOST: `127.0.0.1:${port}` } });
+});
+afterAll(() => admin?.close());
+
+function freePort(): Promise<number> {
+  return new Promise((resolve) => {
+    const probe = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = probe.address() as AddressInfo;
+      probe.close(() => resolve(port));
+    });
+  });
+}
+
+const site = async () => (await admin.artist.get('/api/admin/state')).json.site;
+const put = async (settings: object) => expectOk(await admin.artist.ask('PUT', '/api/admin/site', settings));
+/** However long it takes here. */
+const soon = <T>(get: () => T | Promise<T>) => expect.poll(get, { timeout: 30_000 });
+const text = (page: Page, selector: string) => soon(() => page.locator(selector).first().textContent());
+
+/** All notices of the page so far. */
+async function noticesOf(page: Page): Promise<() => Promise<string[]>> {
+  await page.evaluate(() => {
+    const seen: string[] = [];
+    Object.assign(globalThis, { seen });
+    const place = document.getElementById('toast')!;
+    new MutationObserver(() => place.textContent && seen.push(place.textContent)).observe(place, { childList: true });
+  });
+  return () => page.evaluate(() => (globalThis as unknown as { seen: string[] }).seen);
+}
+
+describe('two windows', () => {
+  const CONFLICT = 'Changed somewhere else. Reloaded the latest data.';
+
+  test('add menus, and both stay', async () => {
+    const [one, two] = await Promise.all([admin.open('#menus'), admin.open('#menus')]);
+    const add = async (page: Page, genre: string, name = '') => {
+      await page.selectOption('#m-main', genre);
+      await page.fill('#m-label', name);
+      await page.click('#m-submit');
+    };
+    const names = (page: Page) => soon(() => page.locator('#card-menus li b').allTextContents());
+    await one.fill('#m-label', 'Loud');
+    await one.selectOption('#m-main', 'rock');
+    expect(await one.inputValue('#m-label')).toBe('Loud');
+    expect(await one.textContent('#m-count')).toBe('1 song');
+    await one.click('#m-submit');
+    await names(one).toEqual(['Loud']);
+
+    const notices = await noticesOf(two);
+    await add(two, 'jazz');
+    await names(two).toEqual(['Loud', 'Jazz']);
+    await soon(notices).toEqual([CONFLICT, 'Menu saved. Visitors see it within 30 seconds.']);
+    let asked = 0;
+    two.on('request', () => asked++);
+    await add(two, 'jazz', 'Again');
+    await text(two, '#m-msg').toBe('A menu for this genre already exists.');
+    expect(asked).toBe(0);
+
+    await two.click('[data-act=menu-edit] >> nth=0');
+    expect(await two.inputValue('#m-label')).toBe('Loud');
+    await two.fill('#m-label', 'Louder');
+    await two.click('#m-submit');
+    await names(two).toEqual(['Louder', 'Jazz']);
+    await two.click('[data-act=menu-down] >> nth=0');
+    await names(two).toEqual(['Jazz', 'Louder']);
+  });
+
+  test('change the skin', async () => {
+    const [one, two] = await Promise.all([admin.open('#skins'), admin.open('#skins')]);
+    const notices = await noticesOf(one);
+    await two.click('[data-act=skin-use]');
+    await text(two, '#toast').toContain('Skin applied.');
+    await one.click('[data-act=skin-use]');
+    await soon(notices).toEqual([CONFLICT, 'Skin applied. Visitors see it within 30 seconds.']);
+    await one.click('[data-act=skin-revert]').catch(() => {});
+  });
+
+  test('add links and names that go out as whole lists', async () => {
+    await put({ socials: [], artists: [] });
+    const [one, two] = await Promise.all([admin.open('#site'), admin.open('#site')]);
+    const link = async (page: Page, network: string, address: string) => {
+      await page.fill(`#snsb-${network}`, address);
+      await page.press(`#snsb-${network}`, 'Tab');
+    };
+    await link(one, 'youtube', 'https://youtube.com/@mia');
+    await link(one, 'x', ' https://X.com/mia ');
+    await text(one, '#toast').toContain('Links saved.');
+    await soon(async () => (await site()).socials.length).toBe(2);
+    await link(two, 'tiktok', 'https://www.tiktok.com/@mia');
+    await soon(async () =>
+      (await site()).socials.map(({ key, url }: { key: string; url: string }) => `${key} ${url}`),
+    ).toEqual(['youtube https://youtube.com/@mia', 'tiktok https://www.tiktok.com/@mia', 'x https://x.com/mia']);
+    await soon(() => two.inputValue('#snsb-x')).toBe('https://x.com/mia');
+
+    for (const [page, name] of [[one, 'Low Tide'] as const, [two, 'High Tide'] as const]) {
+      await page.fill('#ar-name', name);
+      await page.press('#ar-name', 'Enter');
+      await soon(async () => (await site()).artists).toContain(name);
+      await soon(() => page.inputValue('#ar-name')).toBe('');
+    }
+    expect((await site()).artists).toEqual(['Low Tide', 'High Tide']);
+  });
+
+  test('save the site info, each its own field', async () => {
+    const [one, two] = await Promise.all([admin.open('#site'), admin.open('#site')]);
+    await one.fill('#si-desc', 'Songs from the coast');
+    await one.click('#site-form button');
+    await text(one, '#toast').toBe('Saved.');
+    await two.selectOption('#si-country', 'PT');
+    await two.fill('#si-name', 'Mia at Sea');
+    await two.click('#site-form button');
+    await soon(site).toMatchObject({ name: 'Mia at Sea', description: 'Songs from the coast', country: 'PT' });
+  });
+});
+
+test('switches pressed one right after the other are all saved', async () => {
+  const page = await admin.open('#site');
+  const notices = await noticesOf(page);
+  await page.evaluate(() => {
+    for (const id of ['likes', 'seo']) document.querySelector<HTMLElement>(`[data-switch=${id}]`)!.click();
+  });
+  await soon(notices).toEqual(['The like button is now hidden.', 'Search sites are asked not to show your site.']);
+  expect(await site()).toMatchObject({ likes_off: true, search_off: true });
+  await text(page, '#gsc-guide .err').toContain('Search is off for your site.');
+
+  await page.fill('#gsv-in', '<meta name="google-site-verification" content="abcdef-123456_XYZ">');
+  await page.press('#gsv-in', 'Enter');
+  await text(page, '#gsv-msg').toBe('✓ Saved. Now press [Verify] in Search Console.');
+  expect((await site()).gsv).toBe('abcdef-123456_XYZ');
+});
+
+test('links: a wrong address stays in its row, and the saved one counts', async () => {
+  await put({
+    socials: [
+      { key: 'soundcloud', url: 'https://soundcloud.com/mia' },
+      { key: 'bandcamp', url: 'https://mia.bandcamp.com/' },
+    ],
+  });
+  const page = await admin.open('#site');
+  const keys = () => soon(async () => (await site()).socials.map(({ key }: { key: string }) => key));
+  await page.fill('#snsm-bandcamp', 'http://mia.bandcamp.com/');
+  await page.press('#snsm-bandcamp', 'Tab');
+  await text(page, '#snsm-bandcamp-e').toBe('Bandcamp: enter your Bandcamp address, such as https://bandcamp.com/…');
+  await page.click('[data-act=sns-down][data-name=soundcloud]');
+  await keys().toEqual(['bandcamp', 'soundcloud']);
+  expect((await site()).socials[0].url).toBe('https://mia.bandcamp.com/');
+  expect(await page.inputValue('#snsm-bandcamp')).toBe('http://mia.bandcamp.com/');
+
+  await page.click('[data-act=sns-add]');
+  await page.locator('[data-sns-key^=new]').selectOption('spotify');
+  await page.locator('[data-sns-more^=new]').fill('https://open.spotify.com/artist/1');
+  await page.keyboard.press('Tab');
+  await keys().toEqual(['bandcamp', 'soundcloud', 'spotify']);
+  await page.click('[data-act=sns-del][data-name=soundcloud]');
+  await keys().toEqual(['bandcamp', 'spotify']);
+});
+
+describe('pictures', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
+  afterAll(() => rmSync(folder, { recursive: true }));
+
+  /** `size` makes the file longer than its content. */
+  const choose = async (page: Page, which: string, name: string, content: Uint8Array, size = content.length) => {
+    const file = join(folder, name);
+    writeFileSync(file, content);
+    truncateSync(file, size);
+    const chooser = page.waitForEvent('filechooser');
+    await page.click(`[data-act=site-img][data-kind=${which}]`);
+    await (await chooser).setFiles(file);
+  };
+  const plain = (width: number, height: number, background: sharp.Color) =>
+    sharp({ create: { width, height, channels: 4, background } });
+
+  test('a banner from a wide photo', async () => {
+    const page = await admin.open('#site');
+    await choose(page, 'banner', 'wide.jpg', await plain(4000, 1000, '#336699').jpeg().toBuffer());
+    await page.click('#imged-save');
+    await soon(() => page.locator('#img-editor').count()).toBe(0);
+    expect((await site()).banner).toMatchObject({ w: 1600, h: 400 });
+    const stored = await admin.site.client().get('/b');
+    expect(stored.bytes.length).toBeLessThan(300 * 1024);
+    expect(await sharp(stored.bytes).metadata()).toMatchObject({ format: 'webp', width: 1600, height: 400 });
+  });
+
+  test('a transparent portrait lies on white, and the circle shows what is stored', async () => {
+    const page = await admin.open('#site', { phone: true });
+    // Red on the left, nothing on the right.
+    const red = await plain(200, 400, '#ff0000').png().toBuffer();
+    const half = await plain(400, 400, { r: 0, g: 0, b: 0, alpha: 0 })
+      .composite([{ input: red, left: 0, top: 0 }])
+      .png()
+      .toBuffer();
+    await choose(page, 'profile', 'half.png', half);
+    await page.focus('#crop-stage');
+    // Pressed against its edge a photo at rest doesn't move; zoomed in it does.
+    await page.keyboard.press('Shift+ArrowRight');
+    await page.click('#crop-in');
+    await page.click('#crop-rotate');
+    await page.click('#imged-save');
+    await soon(() => page.locator('#img-editor').count()).toBe(0);
+    const { data, info } = await sharp((await admin.site.client().get('/p')).bytes)
+      .removeAlpha()
+      .raw()
+      .toBuffer({ resolveWithObject: true });
+    const at = (x: number, y: number) => [...data.subarray((y * info.width + x) * 3, (y * info.width + x) * 3 + 3)];
+    expect([info.width, info.height]).toEqual([800, 800]);
+    expect(at(400, 100).map((value) => Math.round(value / 16))).toEqual([16, 0, 0]);
+    expect(at(400, 700).map((value) => Math.round(value / 16))).toEqual([16, 16, 16]);
+    expect((await site()).profile_color).toBe('#ff8080');
+  });
+
+  test('what is no picture, or too large, is refused before anything is sent', async () => {
+    const page = await admin.open('#site');
+    const most = 10 * 1024 * 1024;
+    const picture = await plain(1600, 400, '#336699').png().toBuffer();
+    await choose(page, 'banner', 'large.png', picture, most + 1);
+    await text(page, '#toast').toBe('Choose an image of 10 MB or less.');
+    await choose(page, 'banner', 'words.png', Buffer.from('No picture.'));
+    await text(page, '#toast').toBe('Choose an image file (JPG, PNG, WebP, GIF).');
+    await choose(page, 'banner', 'most.png', picture, most);
+    await page.locator('#imged-save').waitFor();
+  });
+});
+
+test('the address of the service: checked while typing, asked for once', async () => {
+  const page = await admin.open('#domain');
+  await text(page, '#card-handle p').toBe("You'll get your address after your site joins Tavrin.");
+  expectOk(await admin.artist.ask('POST', '/api/admin/handle', { handle: 'mia' }));
+  admin.service.addMember({ email: 'ann@example.com', handle: 'my-song' });
+  await page.reload();
+  const asked: string[] = [];
+  page.on('request', (request) => request.url().includes('?h=') && asked.push(new URL(request.url()).search));
+  const field = page.locator('#hd-input');
+  await field.fill('');
+  await field.pressSequentially('my-band');
+  await text(page, '#hd-msg').toBe('my-band.tavrin.com is free to use.');
+  expect(asked).toEqual(['?h=my-band']);
+  await field.fill('my-song');
+  await text(page, '#hd-msg').toBe('Someone already uses this address. Please pick another.');
+  await field.fill('MY-BAND');
+  page.on('dialog', (dialog) => dialog.accept());
+  await page.click('#hd-submit');
+  await text(page, '#hd-msg').toBe('Done! Your address is now my-band.tavrin.com.');
+  await text(page, '.bigurl').toBe('my-band.tavrin.com');
+  expect(await field.isDisabled()).toBe(true);
+});
+
+test('an own domain is taken over when it leads here', async () => {
+  const page = await admin.open('#domain');
+  const connect = async (domain: string) => {
+    await page.fill('#dm-input', domain);
+    await page.click('#dm-submit');
+  };
+  const back = admin.service.answer('/.well-known/tavrin/verify', { json: { proof: '0'.repeat(64) } });
+  await connect(admin.service.url);
+  await text(page, '#domain-form [data-error]').toContain('opens a different site.');
+  back();
+  expect(await page.locator('#card-domain .guide').getAttribute('open')).not.toBeNull();
+  await connect(`http://${ownDomain}`);
+  await text(page, '#dm-msg').toBe(`Connected. Tavrin now uses ${ownDomain} too.`);
+  await text(page, '#card-domain .msg.ok').toBe(`✓ Connected: ${ownDomain}`);
+});

@@ -1,0 +1,72 @@
+// A title is changed where it stands: a field takes its place, and whoever leaves it has saved.
+import { html, type Markup } from '../../../../../../common/html.ts';
+import { t } from '../../../shared/texts.ts';
+import { render } from '../../frame.ts';
+import { fail, toast } from '../../notices.ts';
+import { action, onEvent } from '../../registry.ts';
+import { albumById, trackById } from '../../state.ts';
+import { TITLE_MAX } from './catalog.ts';
+import { patchAlbum, patchTrack } from './save.ts';
+
+/** The song or album whose title is in the field. */
+let editing = '';
+let isSaving = false;
+
+const fieldOf = (id: string) => document.getElementById(`title-${id}`) as HTMLInputElement | null;
+
+export function titleOf({ id, title }: { id: string; title: string }): Markup {
+  return id === editing
+    ? html`<input id="title-${id}" class="stu-title-in" maxlength="${TITLE_MAX}" value="${title}" aria-label="${t('studio.rename')}" autocomplete="off" spellcheck="false">`
+    : html`<button type="button" class="stu-name" data-act="title" data-id="${id}" title="${t('studio.rename')}">${title}</button>`;
+}
+
+action('title', ({ dataset }) => {
+  editing = dataset['id']!;
+  render();
+  fieldOf(editing)?.focus({ preventScroll: true });
+  fieldOf(editing)?.select();
+});
+
+onEvent<HTMLInputElement>('keydown', '.stu-title-in', (field, event) => {
+  const { key, isComposing } = event as KeyboardEvent;
+  if (isComposing) return;
+  if (key === 'Enter') void finish(field);
+  if (key === 'Escape') end();
+});
+
+onEvent<HTMLInputElement>('focusout', '.stu-title-in', async (field) => {
+  // A redraw takes the focus away for a moment, and another window for longer.
+  await Promise.resolve();
+  if (document.activeElement !== fieldOf(editing)) await finish(field);
+});
+
+async function finish({ id, value }: HTMLInputElement): Promise<void> {
+  if (isSaving || id !== `title-${editing}`) return;
+  const of = editing;
+  const album = albumById(of);
+  const title = value.trim();
+  if (title && title !== (album ?? trackById(of))?.title) {
+    isSaving = true;
+    try {
+      await (album ? patchAlbum : patchTrack)(of, { title });
+    } catch (error) {
+      // What was typed stays in the field.
+      fail(error);
+      return;
+    } finally {
+      isSaving = false;
+    }
+    if (album) toast(t('studio.saved'));
+  }
+  if (of === editing) end();
+  else render();
+}
+
+function end(): void {
+  const was = editing;
+  editing = '';
+  render();
+  if (document.activeElement === document.body) {
+    document.querySelector<HTMLElement>(`.stu-name[data-id="${was}"]`)?.focus({ preventScroll: true });
+  }
+}

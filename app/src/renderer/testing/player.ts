@@ -1,0 +1,116 @@
+/// <reference types="node" />
+// Opens the program with songs that really play: MP3 files made by LAME and served by the local service.
+//
+//   const player = await openPlayer(['song', 'gone', 'song']);   // the second one can't be had
+//   await player.play(3);                                         // presses the third song of the table
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, vi } from 'vitest';
+import { tone } from '../../../../local/mp3.ts';
+import { type Service, startService } from '../../../../local/service/index.ts';
+import type { Snapshot } from '../../../common/snapshot.ts';
+import { type OpenPage, openPage, type PageOptions } from './harness.ts';
+import type { Player } from './playpage.ts';
+
+declare const player: Player;
+
+/** Music takes its time, on a busy machine even more. */
+vi.setConfig({ testTimeout: 180_000 });
+
+const SECONDS = 40;
+
+const folder = mkdtempSync(join(tmpdir(), 'songs-'));
+/** A chord, so that more than one band of the spectrum has something to show. */
+const chord = (time: number) =>
+  [220, 554, 1320].reduce((sum, pitch) => sum + 0.2 * Math.sin(2 * Math.PI * pitch * time), 0);
+writeFileSync(join(folder, 'song.mp3'), tone(SECONDS, chord));
+const lyrics = { song: '[ar:Mina]\n[00:12.00]First\n[00:15.50]Second', plain: 'One\n\nTwo' };
+writeFileSync(
+  join(folder, 'pieces.json'),
+  JSON.stringify(Object.entries(lyrics).map(([id, words]) => ({ id, lyrics: words }))),
+);
+afterAll(() => rmSync(folder, { recursive: true }));
+
+export type Playing = OpenPage & {
+  service: Service;
+  catalog: Snapshot;
+  /** Presses the picture of a song in the table. */
+  play(id: number): Promise<void>;
+  /** Waits until the song of that number is heard. */
+  heard(id: number): Promise<void>;
+  /** What the player bar says: title, and whether the button plays or pauses. */
+  bar(): Promise<string[]>;
+  /** Moves the sound itself; four times as fast is the most that still counts as listening. */
+  audio(set: { currentTime?: number; playbackRate?: number }): Promise<void>;
+  at(): Promise<number>;
+};
+
+/** One song for each name; all of them are on one album by Mina, whose table is open. */
+export async function openPlayer(names: string[], options: PageOptions & { port?: number } = {}): Promise<Playing> {
+  const service = await serveSongs(options.port);
+  const catalog = catalogOf(service.url, names);
+  const opened = await openPage({
+    snapshot: catalog,
+    entry: new URL('./playpage.ts', import.meta.url),
+    ...options,
+    bridge: { lyrics: (url) => fetch(url).then((answer) => answer.text()), ...options.bridge },
+  });
+  const { page } = opened;
+  await page.context().grantPermissions(['local-network-access']);
+  await page.route(`${service.url}/**`, (route) => route.continue());
+  const ids = catalog.tracks.map((track) => track.id);
+  await page.evaluate((list) => player.go({ name: 'songs', ids: list, ctx: 'album:21' }), ids);
+  return {
+    ...opened,
+    service,
+    catalog,
+    play: (id) => page.locator(`.trow[data-id="${id}"] .pic`).click(),
+    async heard(id) {
+      const state = () =>
+        page.evaluate(() => {
+          const { paused, currentTime } = document.querySelector('audio')!;
+          return [player.S.cur, !paused && currentTime > 0];
+        });
+      await expect.poll(state, { timeout: 60_000 }).toEqual([id, true]);
+    },
+    bar: () =>
+      page.evaluate(() =>
+        ['np-title', 'b-play'].map((id) => document.getElementById(id)!).map((e) => e.ariaLabel || e.textContent),
+      ),
+    audio: (set) => page.evaluate((values) => void Object.assign(document.querySelector('audio')!, values), set),
+    at: () => page.evaluate(() => document.querySelector('audio')!.currentTime),
+    async close() {
+      await opened.close();
+      await service.close();
+    },
+  };
+}
+
+export function serveSongs(port = 0): Promise<Service> {
+  return startService({ port, audioDir: folder });
+}
+
+function catalogOf(home: string, names: string[]): Snapshot {
+  const tracks = names.map((name, i) => ({
+    id: i + 1,
+    t: `Song ${i + 1}`,
+    a: 'Mina',
+    s: 7,
+    g: ['citypop', 'pop', 'jazz'],
+    d: 187,
+    f: 1000 + i,
+    u: `${home}/demo/${name}/a/t_${i + 1}`,
+    ly: `${home}/demo/${name}/words`,
+  }));
+  return {
+    ...{ v: 1, at: '2026-03-14T21:04:00Z', hash: 'a', base: home, playlists: [] },
+    tracks,
+    sites: [
+      { id: 7, n: 'Mina Room', a: 'Mina', u: 'https://mina.example/', cc: 'KR', p: 'mina_01', d: 'Night songs.' },
+    ],
+    albums: [{ id: 21, s: 7, t: 'Six', a: 'Mina', tr: tracks.map((track) => track.id), f: 1000 }],
+    labels: { en: { g: { citypop: 'City pop', pop: 'Pop' }, m: {}, main: ['pop'], p: {} } },
+    charts: { global: [], genre: {} },
+  };
+}
