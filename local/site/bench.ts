@@ -2,19 +2,24 @@
 // allows ten milliseconds and doesn't count its own storage, so the bucket is held in memory here, and what a request
 // costs before it reaches the site is taken off.
 import { execFileSync } from 'node:child_process';
+import { pbkdf2Sync } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import type { Row } from '../bench/measure.ts';
+import { commandToken } from '../service/tokens.ts';
 import { type Client, startSite } from './index.ts';
 import { MEMORY_BUCKET } from './memory.ts';
 
-const SONGS = 1000;
+export const SONGS = 1000;
 const ALBUMS = 40;
+const MESSAGES = 200;
 const WARM_UP = 60;
 const ROUNDS = 25;
 const BATCHES = 5;
 const LIMIT_MS = 10;
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 const NOTHING = '/cdn-cgi/nothing';
+const LINK = { id: 'bench', secret: 'bench' };
+const ACCOUNT = { email: 'mia@example.com', password: 'abc123' };
 
 const FRONT = `
 import site from './index.js';
@@ -33,7 +38,7 @@ type Request = [method: string, path: string, body?: object | string];
 export async function measureSite(): Promise<Row[]> {
   const site = await startSite({
     front: FRONT,
-    env: { TVR_ADMIN_TOKEN: TOKEN, TVR_SITE_ID: 'bench', TVR_SITE_SECRET: 'bench' },
+    env: { TVR_ADMIN_TOKEN: TOKEN, TVR_SITE_ID: LINK.id, TVR_SITE_SECRET: LINK.secret },
   });
   try {
     const artist = site.client({ headers: { authorization: `Bearer ${TOKEN}`, 'accept-encoding': 'identity' } });
@@ -41,7 +46,9 @@ export async function measureSite(): Promise<Row[]> {
       fetch(`${site.url}${NOTHING}?key=${key}`, { method: 'PUT', body: JSON.stringify(value) });
     await store('meta/db.json', library());
     // Without an account the site shows its set-up in place of the visitor page.
-    await store('meta/admin.json', { v: 1, email: 'mia@example.com', pw: { alg: 'none' } });
+    await store('meta/admin.json', account());
+    await store('gb/meta.json', { v: 1, salt: '', files: [{ k: '202601', n: MESSAGES }], total: MESSAGES });
+    await store('gb/202601.json', messages());
     for (let i = 0; i < SONGS; i++) {
       await fetch(`${site.url}${NOTHING}?key=lyrics/t_${i}`, { method: 'PUT', body: lyrics(`song ${i}`) });
     }
@@ -68,6 +75,16 @@ export async function measureSite(): Promise<Row[]> {
     const page: Request = ['GET', '/'];
     const words = ['night', 'day'].map((word): Request => ['PUT', '/api/admin/tracks/t_0/lyrics', lyrics(word)]);
     const index: Request = ['GET', '/api/lyrics'];
+    const ids = Array.from({ length: SONGS }, (_, i) => `t_${i}`);
+    const languages = ['ko', 'en'].map(
+      (lang): Request => ['POST', '/api/admin/langs', { track_ids: ids, langs: [lang] }],
+    );
+    const command = (action: string, t: string[]): Request => [
+      'POST',
+      `/api/tvr/${action}`,
+      { token: commandToken(LINK, action, { t }) },
+    ];
+    const restore: Request = ['PUT', `${NOTHING}?key=meta/db.json`, library()];
     return [
       await alone('change of a song', change),
       row('change that everybody sees', (await cost(...titles)) / 2 - (await way(titles[0]!))),
@@ -75,6 +92,15 @@ export async function measureSite(): Promise<Row[]> {
       await alone('the artist’s view', ['GET', '/api/admin/state']),
       await alone('public catalog', ['GET', '/.well-known/tavrin/catalog.json']),
       row('visitor page after a change', (await cost(change, page)) - (await cost(change)) - (await way(page))),
+      row('one language for all songs', (await cost(...languages)) / 2 - (await way(languages[0]!))),
+      row(
+        '20 songs deleted by the service',
+        (await cost(restore, command('tdel', ids.slice(0, 20)))) - (await cost(restore)),
+      ),
+      await alone('prompts read by the service', command('prompts', ids.slice(0, 50))),
+      await alone('login', ['POST', '/api/auth/login', ACCOUNT]),
+      await alone('guestbook', ['GET', '/api/gb']),
+      await alone('reply in the guestbook', ['PUT', '/api/admin/gb/202601-000007/reply', { text: 'Thanks' }]),
       await alone('words of all songs', index),
       row(
         'words of all songs after a change',
@@ -104,7 +130,21 @@ async function perRound(worker: number, client: Client, round: Request[]): Promi
   return least;
 }
 
-/** The database of an artist with a thousand songs. */
+function account(): object {
+  const salt = '00'.repeat(16);
+  const iter = 20_000;
+  const hash = pbkdf2Sync(ACCOUNT.password, Buffer.from(salt, 'hex'), iter, 32, 'sha256').toString('hex');
+  return { v: 1, email: ACCOUNT.email, pw: { alg: 'pbkdf2-sha256', iter, salt, hash }, session_key: 'bench' };
+}
+
+/** A full file of the guestbook. */
+function messages(): object[] {
+  const text = 'I heard this one on the night train and missed my stop. '.repeat(4);
+  const id = (i: number) => `202601-${String(i).padStart(6, '0')}`;
+  return Array.from({ length: MESSAGES }, (_, i) => ({ id: id(i), name: 'Ann', text, at: '2026-01-01T00:00:00Z' }));
+}
+
+/** The words of a song, as subtitles. */
 export function lyrics(word: string): string {
   const cue = (i: number) =>
     `${i}\n00:00:${10 + i},000 --> 00:00:${11 + i},000\nI walk along the ${word} number ${i}\n`;

@@ -6,15 +6,18 @@ import { promptCommands } from './admin/prompts.ts';
 import * as adminRoutes from './admin/routes.ts';
 import { installedVia } from './admin/versions.ts';
 import { ApiError, errorResponse, fail, json } from './common/answers.ts';
-import { APP_VERSION, type Env } from './common/env.ts';
+import { APP_VERSION, type Env, isMulti } from './common/env.ts';
 import { corsFor } from './files/cors.ts';
 import { fileRoutes } from './files/files.ts';
-import { isMulti, multiFetch, type SingleSite } from './multi/multi.ts';
+import { guestbookRoutes } from './guestbook/posts.ts';
+import { whileOpen } from './guestbook/state.ts';
+import { multiFetch, type SingleSite } from './multi/multi.ts';
 import { multiScheduled } from './multi/scheduled.ts';
 import { lyricsRoutes } from './page/lyidx.ts';
 import { lostPage, pageRoutes } from './page/page.ts';
 import { type Call, callOf, everybody, follow, type Road, type Route, road } from './routes.ts';
-import { closedGate, closeRoutes, commandRoutes } from './service/close.ts';
+import { closedGate, closeRoutes } from './service/close.ts';
+import { commandRoutes } from './service/commands.ts';
 import { visitorRedirects } from './service/domain.ts';
 import { httpsHeader, httpsRoutes } from './service/https.ts';
 import { scheduled } from './service/jobs.ts';
@@ -41,6 +44,7 @@ const ROADS: Road[] = [
   withParams(road(artist, lookRoutes)),
   road(artist, ...Object.values(adminRoutes), nothingElse),
   road(everybody, lyricsRoutes),
+  road(whileOpen, guestbookRoutes),
   road(ownPages, likeRoutes),
   road(everybody, [
     ['*', '/api/like', () => fail(405, 'err.method_not_allowed')],

@@ -1,10 +1,10 @@
 // The albums' records, as the artist makes, changes and deletes them. An album passes its visibility on to its songs,
 // and one that is still to come out holds them back until then.
 
-import { fail, json } from '../common/answers.ts';
+import { invalid, json } from '../common/answers.ts';
 import { type JsonObject, readJson } from '../common/json.ts';
-import { charLen, LIMITS } from '../common/limits.ts';
-import { isoTime, nowIso } from '../common/time.ts';
+import { LIMITS } from '../common/limits.ts';
+import { nowIso } from '../common/time.ts';
 import type { AdminCall, Route } from '../routes.ts';
 import { mutateOnce } from '../service/commit.ts';
 import {
@@ -19,22 +19,21 @@ import {
   getTrack,
   holdTracks,
   letGo,
+  newId2,
   releaseTracks,
+  setOrDelete,
   trackOf,
   visOf,
   vVis,
 } from '../store/db.ts';
 import { dropFiles, KEY } from '../store/objects.ts';
 import { vNewArtist } from './famous.ts';
-import { vAlbumLang, vBool, vStr } from './lists.ts';
+import { asKnown } from './known.ts';
+import { vAlbumLang, vBool, vDesc, vPubAt, vStr } from './lists.ts';
 import { pictureRoute } from './media.ts';
-import { newId2, setOrDelete } from './tracks.ts';
 import { IMAGE_RULES } from './webp.ts';
 
-const DAY_MS = 86_400_000;
 const MAX_ORDER = 2000;
-/** A time in UTC; seconds and their fractions may follow the minutes. */
-const TIME = /^(\d{4}-\d\d-\d\dT\d\d:\d\d)(:\d\d(\.\d{1,3})?)?Z$/;
 
 export const albumRoutes: Route<AdminCall>[] = [
   ['POST', '/api/admin/albums', albumCreate],
@@ -73,6 +72,7 @@ export async function albumUpdate(call: AdminCall): Promise<Response> {
   const body = await readJson(call.request);
   const { value: album, commit } = await mutateOnce(call, (db) => {
     const album = getAlbum(db, call.id);
+    asKnown(album, body);
     changeAlbum(db, album, body);
     return album;
   });
@@ -159,35 +159,4 @@ function vOrder(value: unknown, current: string[]): string[] {
   if (!Array.isArray(value) || value.length > MAX_ORDER) invalid('order');
   const named = value.filter((id) => current.includes(id));
   return [...new Set([...named, ...current])];
-}
-
-export function vDesc(value: unknown): string {
-  if (value === undefined || value === null) return '';
-  if (typeof value !== 'string') invalid('desc');
-  const text = value
-    .replace(/\r\n?/g, '\n')
-    .replace(/[\x00-\x09\x0b-\x1f\x7f]+/g, ' ')
-    .replace(/[ \t]+\n/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
-  if (charLen(text) > LIMITS.albumDescMax) fail(422, 'err.album.desc_long', { max: LIMITS.albumDescMax });
-  return text;
-}
-
-/** A release time to the minute, or nothing when it is not to come. */
-export function vPubAt(value: unknown, now: string): string | undefined {
-  if (value === undefined || value === null || value === '') return undefined;
-  const minute = typeof value === 'string' && !Number.isNaN(Date.parse(value)) && TIME.exec(value)?.[1];
-  if (!minute) invalid('pub_at');
-  const at = `${minute}:00Z`;
-  // A day that the calendar doesn't have, or hour 24, would come back as another one.
-  if (isoTime(Date.parse(at)) !== at) invalid('pub_at');
-  if (at <= now) return undefined;
-  const { albumPubAheadDays: days } = LIMITS;
-  if (Date.parse(at) - Date.parse(now) > days * DAY_MS) fail(422, 'err.album.pub_at_far', { days });
-  return at;
-}
-
-function invalid(field: string): never {
-  return fail(400, 'err.request.invalid', { field });
 }

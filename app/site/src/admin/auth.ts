@@ -2,16 +2,16 @@
 
 import { fail, json } from '../common/answers.ts';
 import { randomHex, safeEqual } from '../common/crypto.ts';
-import type { Env } from '../common/env.ts';
+import { type Env, isMulti } from '../common/env.ts';
 import { readJson } from '../common/json.ts';
-import { nowIso } from '../common/time.ts';
+import { nowIso, nowSeconds } from '../common/time.ts';
 import type { AdminCall, Call, Route } from '../routes.ts';
 import { afterSetup } from '../service/commit.ts';
 import { openServiceToken, splitToken, useOnce } from '../service/signed.ts';
 import { type AdminRecord, type CfAccount, loadAdmin, saveAdmin } from './account.ts';
 import { adminToken, whoAsks } from './guard.ts';
 import { countGuess, hashPassword, passwordMatches, rightGuess, vPassword, wrongGuess } from './password.ts';
-import { cookie, KEPT_SECONDS, makeCookie, nowSeconds, sessionValid, signIn, withCookies } from './session.ts';
+import { cookie, KEPT_SECONDS, makeCookie, sessionValid, signIn, withCookies } from './session.ts';
 import { checkToken, clearUsageMemo } from './usage.ts';
 
 const PASS_SECONDS = 600;
@@ -40,7 +40,7 @@ async function status({ request, env }: Call): Promise<Response> {
     admin_exists: data !== null,
     logged_in: signedIn,
     legacy_token_required: data === null && adminToken(env) !== '',
-    ...(signedIn ? { email: data.email, multi: String(env.TVR_MULTI) === '1' || undefined } : {}),
+    ...(signedIn ? { email: data.email, multi: isMulti(env) || undefined } : {}),
   });
 }
 

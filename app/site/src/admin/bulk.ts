@@ -2,7 +2,6 @@
 // the songs that it names, or none.
 import { fail, json } from '../common/answers.ts';
 import { isObject, type JsonObject, readJson } from '../common/json.ts';
-import { RECORD_KEY } from '../common/limits.ts';
 import { vAiTool } from '../page/aitools.ts';
 import type { AdminCall, Route } from '../routes.ts';
 import { mutate, mutateOnce } from '../service/commit.ts';
@@ -12,13 +11,13 @@ import {
   type Database,
   getAlbum,
   getTrack,
+  setOrDelete,
   type Track,
   tvrAlbumsAll,
 } from '../store/db.ts';
 import { fieldOf, mergeExt } from './fields.ts';
 import { fieldsState, loadFields, refreshFields } from './fieldsrefresh.ts';
-import { vBool, vLangs } from './lists.ts';
-import { setOrDelete } from './tracks.ts';
+import { vBool, vKeys, vLangs } from './lists.ts';
 
 const MAX_IDS = 2000;
 
@@ -116,12 +115,6 @@ function entriesOf(value: unknown): [string, unknown][] {
   return Object.entries(isObject(value) ? value : {});
 }
 
-function vIds({ track_ids: ids }: JsonObject): string[] {
-  const fits =
-    Array.isArray(ids) &&
-    ids.length >= 1 &&
-    ids.length <= MAX_IDS &&
-    new Set(ids).size === ids.length &&
-    ids.every((id) => typeof id === 'string' && RECORD_KEY.test(id));
-  return fits ? ids : fail(400, 'err.request.invalid', { field: 'track_ids' });
+function vIds({ track_ids }: JsonObject): string[] {
+  return vKeys(track_ids, 'track_ids', MAX_IDS, { distinct: true });
 }

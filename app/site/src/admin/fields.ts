@@ -1,7 +1,7 @@
 // The values of the extra fields: what the artist may enter, what the public catalog carries of it, and what the rows of
 // songs show. Beside them stands what the artist notes for himself, which no definition governs and nobody else sees.
 
-import { fail } from '../common/answers.ts';
+import { fail, invalid } from '../common/answers.ts';
 import { isObject, type JsonObject } from '../common/json.ts';
 import { charLen } from '../common/limits.ts';
 import type { ExtValues, PageField } from '../page/pagedata-types.ts';
@@ -66,7 +66,7 @@ export function mergeExt(
   scope: Scope,
 ): JsonObject | undefined {
   if (patch === undefined) return stored;
-  if (!isObject(patch) || Object.keys(patch).length > MAX_PATCH) fail(400, 'err.request.invalid', { field: 'ext' });
+  if (!isObject(patch) || Object.keys(patch).length > MAX_PATCH) invalid('ext');
   if (Object.keys(patch).length === 0) return stored;
   if (!doc) fail(409, 'err.fields.none');
   const values = new Map(Object.entries(stored ?? {}));
@@ -93,15 +93,14 @@ export function mergeExt(
 /** What the artist notes for himself, as a whole; nothing when it is empty. */
 export function vLocal(value: unknown): JsonObject | undefined {
   if (value === undefined || value === null) return undefined;
-  const invalid = () => fail(400, 'err.request.invalid', { field: 'local' });
-  if (!isObject(value)) return invalid();
+  if (!isObject(value)) invalid('local');
   const kept: JsonObject = {};
   for (const [key, note] of Object.entries(value)) {
-    if (!FIELD_KEY.test(key)) invalid();
+    if (!FIELD_KEY.test(key)) invalid('local');
     if (note === null || note === '') continue;
     if (typeof note === 'string') kept[key] = note.slice(0, LOCAL_TEXT_MAX);
     else if (typeof note === 'boolean' || Number.isFinite(note)) kept[key] = note;
-    else invalid();
+    else invalid('local');
   }
   if (jsonBytes(kept) > LOCAL_MAX) fail(422, 'err.ext.too_large', { max_kb: LOCAL_MAX / 1024 });
   return Object.keys(kept).length > 0 ? kept : undefined;

@@ -2,11 +2,12 @@
 // new versions. They are asked for once a day at a minute of the site's own, and when the artist wants it. Whatever goes
 // wrong, the last good copy stays in use.
 
+import { fnv1a } from '../common/crypto.ts';
 import { APP_VERSION, apiBase, type Env } from '../common/env.ts';
 import { isObject, parseJson, textUpTo } from '../common/json.ts';
 import { bumpPageGen } from '../common/memory.ts';
 import { nowIso } from '../common/time.ts';
-import { fnv1a, isTurn, mySlot } from '../service/slot.ts';
+import { isTurn, mySlot } from '../service/slot.ts';
 import { FIELDS_MAX_BYTES, type FieldsDoc, parseFieldsDoc, type Refusal, readFieldsDoc } from './fieldsdoc.ts';
 import { type Announced, announced, cmpVersion, gamesOf, installedVia } from './versions.ts';
 

@@ -3,15 +3,16 @@
 import { fail } from '../common/answers.ts';
 import { hmacHex, randomHex } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
+import { nowSeconds } from '../common/time.ts';
 import { openToken, splitToken, useOnce } from '../service/signed.ts';
 import { type AdminRecord, loadAdmin } from './account.ts';
 import { requireAdmin } from './guard.ts';
-import { cookie, KEPT_SECONDS, nowSeconds, SHORT_SECONDS, sessionExpiry, sessionUntil } from './session.ts';
+import { cookie, KEPT_SECONDS, SHORT_SECONDS, sessionExpiry, sessionUntil } from './session.ts';
 
 const HOP_SECONDS = 60;
 const HOP_NONCE = /^[0-9a-f]{24}$/;
 
-/** Carries the artist's session to another site of the same deployment. */
+/** What the artist's browser shows at the other site, once and within a minute. */
 export async function hopToken(request: Request, env: Env, site: string): Promise<string> {
   const record = await requireAdmin(request, env);
   if (!hasAccount(record)) fail(401, 'err.auth.required');

@@ -6,9 +6,10 @@ import networks from '../../../common/networks.json';
 import { exampleOf, linkOn } from '../../../common/sociallink.ts';
 import songLangs from '../../../common/songlangs.json';
 import countries from '../../public/_app/countries.json';
-import { fail } from '../common/answers.ts';
+import { fail, invalid } from '../common/answers.ts';
 import { isObject } from '../common/json.ts';
-import { charLen, GENRE_KEY, LIMITS } from '../common/limits.ts';
+import { charLen, GENRE_KEY, LIMITS, RECORD_KEY } from '../common/limits.ts';
+import { isoTime } from '../common/time.ts';
 import type { Site, SocialLink } from '../store/db.ts';
 
 /** Accepted where it stands alone: a song without words. */
@@ -16,6 +17,9 @@ const NO_WORDS = 'zxx';
 const OTHER_LANG = 'mis';
 const MAX_LANGS = 2;
 const MAX_GENRES = 3;
+const DAY_MS = 86_400_000;
+/** A time in UTC; seconds and their fractions may follow the minutes. */
+const TIME = /^(\d{4}-\d\d-\d\dT\d\d:\d\d)(:\d\d(\.\d{1,3})?)?Z$/;
 const COLOR = /^#[0-9a-f]{6}$/;
 
 export interface Network {
@@ -40,6 +44,13 @@ export function vStr(value: unknown, field: string, min: number, max: number): s
   const text = value.trim();
   const length = charLen(text);
   return length < min || length > max ? fail(400, 'err.request.invalid', { field, min, max }) : text;
+}
+
+/** Keys of songs, at least one. `distinct` refuses repeats, too. */
+export function vKeys(value: unknown, field: string, max: number, { distinct = false } = {}): string[] {
+  const isKey = (key: unknown) => typeof key === 'string' && RECORD_KEY.test(key);
+  const fits = Array.isArray(value) && value.length >= 1 && value.length <= max && value.every(isKey);
+  return fits && !(distinct && new Set(value).size < value.length) ? value : invalid(field);
 }
 
 export function vGenres(value: unknown): string[] {
@@ -112,6 +123,34 @@ export function langsForCatalog(stored: unknown): string[] | undefined {
   return fits ? [...stored] : undefined;
 }
 
+export function vDesc(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  if (typeof value !== 'string') invalid('desc');
+  const text = value
+    .replace(/\r\n?/g, '\n')
+    .replace(/[\x00-\x09\x0b-\x1f\x7f]+/g, ' ')
+    // From the start of each gap only, or a long one would be read over and over.
+    .replace(/(?<! ) +\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+  if (charLen(text) > LIMITS.albumDescMax) fail(422, 'err.album.desc_long', { max: LIMITS.albumDescMax });
+  return text;
+}
+
+/** A release time to the minute, or nothing when it is not to come. */
+export function vPubAt(value: unknown, now: string): string | undefined {
+  if (value === undefined || value === null || value === '') return undefined;
+  const minute = typeof value === 'string' && !Number.isNaN(Date.parse(value)) && TIME.exec(value)?.[1];
+  if (!minute) invalid('pub_at');
+  const at = `${minute}:00Z`;
+  // A day that the calendar doesn't have, or hour 24, would come back as another one.
+  if (isoTime(Date.parse(at)) !== at) invalid('pub_at');
+  if (at <= now) return undefined;
+  const { albumPubAheadDays: days } = LIMITS;
+  if (Date.parse(at) - Date.parse(now) > days * DAY_MS) fail(422, 'err.album.pub_at_far', { days });
+  return at;
+}
+
 /** The big networks come first, in the order of the list, then the others in the artist's order. */
 export function vSocials(value: unknown): SocialLink[] {
   if (value === undefined || value === null) return [];
@@ -173,8 +212,4 @@ function isListOf(value: unknown, test: (text: string) => boolean): value is str
 /** Forms send an empty text where nothing is chosen. */
 function isAbsent(value: unknown): boolean {
   return value === undefined || value === null || value === '';
-}
-
-function invalid(field: string): never {
-  return fail(400, 'err.request.invalid', { field });
 }

@@ -24,7 +24,7 @@ import type { AdminCall, Call, Route } from '../routes.ts';
 import { publicOrigin } from '../service/addresses.ts';
 import { loadTvr } from '../service/link.ts';
 import { loadDb } from '../store/db.ts';
-import { KEY } from '../store/objects.ts';
+import { dropFiles, KEY } from '../store/objects.ts';
 
 export const lookRoutes: Route<AdminCall>[] = [
   ['GET', '/api/admin/ui', adminGetUi],
@@ -93,7 +93,7 @@ export async function adminDeleteSkin({ env, name }: Call): Promise<Response> {
     const prev_skin = ui.prev_skin === name || ui.prev_skin === skin ? '' : ui.prev_skin;
     return { ...ui, skin, skins: ui.skins.filter((other) => other !== name), skins_meta, prev_skin };
   });
-  await env.BUCKET.delete(skinKey(name));
+  await dropFiles(env, [skinKey(name)]);
   return uiResponse(env, done.ui, done.etag);
 }
 

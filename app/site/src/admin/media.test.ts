@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { request } from 'node:http';
 import { json } from 'node:stream/consumers';
+import { setTimeout } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Client, Site } from '../../../../local/site/index.ts';
@@ -108,6 +109,18 @@ test('audio over 15 MB is refused by its declared length, before it is sent', as
   const error = { code: 'err.upload.too_large', params: { max_bytes: 15 * MB } };
   expect([answer.statusCode, await json(answer)]).toEqual([413, { ok: false, error }]);
   upload.destroy();
+});
+
+test('a song that is deleted while its audio comes in leaves none behind', async () => {
+  const headers = { authorization: `Bearer ${TOKEN}`, 'content-type': 'audio/mpeg', 'content-length': 2 * KB };
+  const upload = request(`${site.url}/api/admin/tracks/t_1/audio`, { method: 'PUT', headers });
+  upload.write(Buffer.alloc(KB));
+  // The upload has found its song by now, or is refused without having stored anything.
+  await setTimeout(500);
+  expect((await artist.ask('DELETE', '/api/admin/tracks/t_1')).status).toBe(200);
+  upload.end(Buffer.alloc(KB));
+  const [answer] = await once(upload, 'response');
+  expect([answer.statusCode, (await site.client().get('/a/t_1')).status]).toEqual([404, 404]);
 });
 
 test('audio is stored as it came, under the type that browsers know', async () => {

@@ -1,6 +1,6 @@
 // A song's files: audio, picture and lyrics. The way a picture in two sizes is taken in serves albums as well.
 
-import { fail, json } from '../common/answers.ts';
+import { ApiError, fail, json } from '../common/answers.ts';
 import { sha256Hex } from '../common/crypto.ts';
 import { AUDIO_TYPES, LIMITS } from '../common/limits.ts';
 import { nowIso } from '../common/time.ts';
@@ -46,7 +46,12 @@ export async function trackAudio(call: AdminCall): Promise<Response> {
   await env.BUCKET.put(KEY.audio(id), request.body, { httpMetadata: { contentType: type } });
   const change = (db: Database) =>
     Object.assign(getTrack(db, id), { has_audio: true, size, type, audio_updated_at: nowIso() });
-  const { value: track, commit } = await mutate(call, change, call.defer);
+  const noted = mutate(call, change, call.defer).catch(async (error) => {
+    // The song was deleted while its sound came in, which nobody could remove any more.
+    if (error instanceof ApiError && error.status === 404) await dropFiles(env, [KEY.audio(id)]);
+    throw error;
+  });
+  const { value: track, commit } = await noted;
   return json({ ok: true, track, ...commit });
 }
 

@@ -1,6 +1,6 @@
 // The artist's password: how it is kept, and how often one may guess it.
 
-import { fail } from '../common/answers.ts';
+import { fail, invalid } from '../common/answers.ts';
 import { hex, randomHex, safeEqual, sha256Hex } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
 import { charLen } from '../common/limits.ts';
@@ -17,7 +17,7 @@ export function vPassword(value: unknown): string {
   if (typeof value !== 'string' || charLen(value) < PASSWORD_MIN) {
     fail(400, 'err.setup.password_short', { min: PASSWORD_MIN });
   }
-  return value.length <= PASSWORD_MAX ? value : fail(400, 'err.request.invalid', { field: 'password' });
+  return value.length <= PASSWORD_MAX ? value : invalid('password');
 }
 
 export async function hashPassword(password: string): Promise<PasswordHash> {

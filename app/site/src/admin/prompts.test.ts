@@ -53,7 +53,7 @@ test('the service sees the public prompts, and the catalog tells it when they ch
   const hidden = await ask('PUT', `tracks/${SECOND}/prompt`, { text: '신스팝 120bpm', public: false });
   expect(hidden.json.track).toEqual({ id: SECOND, prompt_v: '9eec6121', prompt_public: false });
   expect(await read()).toEqual({ ok: true, v: '431dc593', index: { [FIRST]: '360ff4a0' } });
-  expect(await read([SECOND])).toMatchObject({ items: {} });
+  expect(await read([SECOND])).toEqual({ ok: true, v: expect.any(String), items: {} });
   expect(await one(SECOND)).toMatchObject({ text: '신스팝 120bpm', public: false, prompt_v: '9eec6121' });
   // The artist's alone: no address of the site leads to it.
   expect((await ready.site.client().get(`/prompts/${FIRST}`)).status).toBe(404);
@@ -117,4 +117,12 @@ test('a new song can bring its prompt', async () => {
   const { track } = expectOk(await ask('POST', 'tracks', song)).json;
   expect(track).toMatchObject({ prompt_v: expect.stringMatching(/^[0-9a-f]{8}$/), prompt_priv: true });
   expect((await one(track.id)).text).toBe('slow');
+});
+
+test('a text that is to be private stays so when its change is refused', async () => {
+  expectOk(await ask('PUT', `tracks/${FIRST}/prompt`, { text: 'for everybody' }));
+  await ready.site.refuseWrites(1);
+  expect((await ask('PUT', `tracks/${FIRST}/prompt`, { text: 'for me', public: false })).status).toBe(500);
+  await ready.site.refuseWrites();
+  expect(await read([FIRST])).toEqual({ ok: true, v: expect.any(String), items: {} });
 });

@@ -1,7 +1,7 @@
 // What the artist told the AI tool to make a song. The text lies beside the song and no public address leads to it: the
 // artist reads and writes it, and the service reads those that are not private, with a signed request.
 
-import { fail, json } from '../common/answers.ts';
+import { fail, invalid, json } from '../common/answers.ts';
 import { sha256Hex } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
 import { isObject, type JsonObject, readJson } from '../common/json.ts';
@@ -12,7 +12,7 @@ import { mutate } from '../service/commit.ts';
 import { tvrSigned } from '../service/signed.ts';
 import { getTrack, liveTrackIds, loadDb, type Track, trackOf } from '../store/db.ts';
 import { dropFiles, KEY } from '../store/objects.ts';
-import { vBool } from './lists.ts';
+import { vBool, vKeys } from './lists.ts';
 
 const BATCH_MAX_BYTES = 1024 * 1024;
 const SERVICE_BATCH = 50;
@@ -96,10 +96,11 @@ export async function tvrPrompts({ request, env }: Pick<Call, 'request' | 'env'>
   const shown = new Map(publicPrompts(db, live));
   const v = promptsVer(db, live);
   if (t === undefined) return json({ ok: true, v, index: Object.fromEntries(shown) });
-  if (!Array.isArray(t) || t.length < 1 || t.length > SERVICE_BATCH || !t.every(isKey)) invalid('t');
-  const ids = [...new Set(t)].filter((id) => shown.has(id));
+  const ids = [...new Set(vKeys(t, 't', SERVICE_BATCH))].filter((id) => shown.has(id));
   const texts = await Promise.all(ids.map(async (id) => [id, await promptRead(env, id)] as const));
-  return json({ ok: true, v, items: Object.fromEntries(texts.filter(([, text]) => text)) });
+  // A new text lies there before the database says whether it is public.
+  const isNoted = await Promise.all(texts.map(async ([id, text]) => (await promptHash(text)) === shown.get(id)));
+  return json({ ok: true, v, items: Object.fromEntries(texts.filter((_, i) => isNoted[i])) });
 }
 
 /** The text without what no screen shows. */
@@ -160,8 +161,4 @@ async function vItems(value: unknown): Promise<Item[]> {
 
 function isKey(value: unknown): value is string {
   return typeof value === 'string' && RECORD_KEY.test(value);
-}
-
-function invalid(field: string): never {
-  return fail(400, 'err.request.invalid', { field });
 }

@@ -1,6 +1,7 @@
 // All that the signed-in artist can ask for: one line for each table of routes. They have no order, so no two routes may
 // fit the same request.
 
+export { messageRoutes } from '../guestbook/posts.ts';
 export { domainRoutes } from '../service/domain.ts';
 export { albumRoutes } from './albums.ts';
 export { accountChanges } from './auth.ts';

@@ -4,6 +4,7 @@
 import { json } from '../common/answers.ts';
 import { hmacHex, safeEqual } from '../common/crypto.ts';
 import type { JsonObject } from '../common/json.ts';
+import { nowSeconds } from '../common/time.ts';
 import type { AdminRecord } from './account.ts';
 
 export const KEPT_SECONDS = 30 * 24 * 3600;
@@ -48,8 +49,6 @@ function cookiesOf(request: Request, name: string): string[] {
   const pairs = (request.headers.get('cookie') ?? '').split(';').map((pair) => pair.trimStart());
   return pairs.filter((pair) => pair.startsWith(`${name}=`)).map((pair) => pair.slice(name.length + 1));
 }
-
-export const nowSeconds = () => Math.floor(Date.now() / 1000);
 
 export async function sessionUntil(record: AdminRecord, expiry: number): Promise<string> {
   return `${expiry}.${await hmacHex(record.session_key, `sess:${expiry}`)}`;

@@ -1,18 +1,18 @@
 // The site's settings and its two pictures, as the artist changes them.
 
-import { fail, json } from '../common/answers.ts';
+import { fail, invalid, json } from '../common/answers.ts';
 import { readJson } from '../common/json.ts';
 import { LIMITS, SITE_LANG } from '../common/limits.ts';
 import type { AdminCall, Route } from '../routes.ts';
 import { mutate, mutateOnce } from '../service/commit.ts';
-import type { Site } from '../store/db.ts';
+import { type Site, setOrDelete } from '../store/db.ts';
 import { dropFiles, KEY } from '../store/objects.ts';
 import { noFamous } from './famous.ts';
 import { mergeExt, vLocal } from './fields.ts';
 import type { FieldsDoc } from './fieldsdoc.ts';
 import { loadFields } from './fieldsrefresh.ts';
+import { asKnown } from './known.ts';
 import { vArtists, vBool, vColor, vCountry, vSocials, vStr } from './lists.ts';
-import { setOrDelete } from './tracks.ts';
 import { IMAGE_RULES, readWebp } from './webp.ts';
 
 type Flag = 'plays_pub' | 'promo_note_off' | 'likes_off' | 'add_off' | 'games_off' | 'search_off';
@@ -33,7 +33,7 @@ const SETTINGS: Record<string, Setting> = {
     site.artist_name = vStr(value, field, 1, NAME_MAX);
   },
   default_lang(site, value, field) {
-    if (typeof value !== 'string' || !SITE_LANG.test(value)) fail(400, 'err.request.invalid', { field });
+    if (typeof value !== 'string' || !SITE_LANG.test(value)) invalid(field);
     site.default_lang = value;
   },
   description(site, value, field) {
@@ -50,7 +50,7 @@ const SETTINGS: Record<string, Setting> = {
     site.guestbook = vBool(value, field);
   },
   gb_mode(site, value, field) {
-    if (value !== 'open' && value !== 'members') fail(400, 'err.request.invalid', { field });
+    if (value !== 'open' && value !== 'members') invalid(field);
     setOrDelete(site, 'gb_mode', value === 'members' ? value : undefined);
   },
   socials(site, value) {
@@ -85,6 +85,7 @@ export async function adminSite(call: AdminCall): Promise<Response> {
   const body = await readJson(call.request);
   const fields = body['ext'] === undefined ? null : await loadFields(call.env);
   const { value: site, commit } = await mutateOnce(call, ({ site }) => {
+    asKnown(site, body);
     const { name, artist_name, artists } = site;
     for (const [field, apply] of Object.entries(SETTINGS)) {
       if (Object.hasOwn(body, field)) apply(site, body[field], field, fields);

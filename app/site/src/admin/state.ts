@@ -1,9 +1,9 @@
 // The one document that the artist's screens start from.
 
 import { ApiError, json } from '../common/answers.ts';
-import { apiBase, type Env } from '../common/env.ts';
+import { apiBase, type Env, isMulti } from '../common/env.ts';
 import { LIMITS } from '../common/limits.ts';
-import { isMulti } from '../multi/multi.ts';
+import { guestbookState } from '../guestbook/state.ts';
 import type { AdminCall, Route } from '../routes.ts';
 import { domainOf } from '../service/addresses.ts';
 import { loadTvr, statusOf } from '../service/link.ts';
@@ -17,10 +17,11 @@ export const stateRoutes: Route<AdminCall>[] = [['GET', '/api/admin/state', admi
 export async function adminState({ env, ctx, url, admin, origin }: AdminCall): Promise<Response> {
   const { db, etag } = await loadDb(env);
   if (newlyMigrated(db)) await storeMigrated(env, db, etag);
-  const [{ data: link }, state, games] = await Promise.all([
+  const [{ data: link }, state, games, guestbook] = await Promise.all([
     loadTvr(env),
     fieldsState(env),
     loadGames(env).catch(() => ({ url: '' })),
+    guestbookState(env).catch(() => ({ remote: false })),
   ]);
   if (!state.fields.checked) ctx.waitUntil(refreshFields(env).catch((error) => console.error('fields', error)));
   return json({
@@ -43,6 +44,7 @@ export async function adminState({ env, ctx, url, admin, origin }: AdminCall): P
     account: accountInfo(admin),
     ...state,
     games: games.url,
+    gb_remote: guestbook.remote,
     multi: isMulti(env) ? { site: env.TVR_SITE_NAME, base: env.SITE_URL } : null,
   });
 }

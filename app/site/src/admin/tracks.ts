@@ -1,6 +1,6 @@
 // The songs' records, as the artist makes, changes, moves and deletes them.
 
-import { ApiError, fail, json } from '../common/answers.ts';
+import { ApiError, fail, invalid, json } from '../common/answers.ts';
 import type { Env } from '../common/env.ts';
 import { isObject, type JsonObject, readJson } from '../common/json.ts';
 import { LIMITS, RECORD_KEY } from '../common/limits.ts';
@@ -23,22 +23,23 @@ import {
   getAlbum,
   getTrack,
   holdTracks,
+  newId2,
   releaseTracks,
+  setOrDelete,
   type Track,
+  trackOf,
   visOf,
   visRank,
   vVis,
 } from '../store/db.ts';
 import { dropFiles, KEY } from '../store/objects.ts';
-import { vDesc, vPubAt } from './albums.ts';
 import { vNewArtist } from './famous.ts';
 import { mergeExt, vLocal } from './fields.ts';
 import type { FieldsDoc } from './fieldsdoc.ts';
 import { loadFields } from './fieldsrefresh.ts';
-import { vAlbumLang, vBool, vDuration, vGenres, vLangs, vStr } from './lists.ts';
+import { asKnown } from './known.ts';
+import { vAlbumLang, vBool, vDesc, vDuration, vGenres, vLangs, vPubAt, vStr } from './lists.ts';
 import { givePrompt } from './prompts.ts';
-
-const DIGITS = '0123456789abcdefghijklmnopqrstuvwxyz';
 
 export const trackRoutes: Route<AdminCall>[] = [
   ['POST', '/api/admin/tracks', trackCreate],
@@ -47,7 +48,7 @@ export const trackRoutes: Route<AdminCall>[] = [
 ];
 
 /** Saves the new record alone. It has no sound yet, so the public catalog stays as it is. */
-export async function trackCreate({ request, env, defer }: AdminCall): Promise<Response> {
+export async function trackCreate({ request, env, ctx, defer }: AdminCall): Promise<Response> {
   await requireOwnerVerified(env);
   const body = await readJson(request);
   const [img, fields] = await Promise.all([randomImage(env), fieldsFor(env, body)]);
@@ -76,7 +77,7 @@ export async function trackCreate({ request, env, defer }: AdminCall): Promise<R
     await givePrompt(env, track, body);
     return { track, ...(album && { album }) };
   });
-  if (defer) await oweCommit(env);
+  if (defer) await oweCommit(env, ctx);
   return json({ ok: true, ...made }, 201);
 }
 
@@ -85,6 +86,7 @@ export async function trackUpdate(call: AdminCall): Promise<Response> {
   const fields = await fieldsFor(call.env, body);
   const { value: track, commit } = await mutateOnce(call, (db) => {
     const track = getTrack(db, call.id);
+    asKnown(track, body);
     changeTrack(db, track, body, fields);
     return track;
   });
@@ -118,32 +120,47 @@ function changeTrack(db: Database, track: Track, body: JsonObject, fields: Field
 }
 
 export async function trackDelete(call: AdminCall): Promise<Response> {
-  return json({ ok: true, ...(await deleteTrack(call, call.id)) });
+  const { albums, commit } = await deleteTracks(call, [call.id]);
+  return json({ ok: true, deleted: call.id, ...(albums.length > 0 && { deleted_albums: albums }), ...commit });
 }
 
-/** Removes the song with its files, and the albums that it leaves empty. */
-export async function deleteTrack(
+/**
+ * Removes songs with their files, and the albums that they leave empty, all in one change. Says which of them were
+ * there, and fails when none was.
+ */
+export async function deleteTracks(
   writer: Writer,
-  id: string,
-): Promise<{ deleted: string; deleted_albums?: string[] } & CommitResult> {
+  ids: string[],
+): Promise<{ deleted: string[]; albums: string[]; commit: CommitResult }> {
   const { env, ctx, origin } = writer;
-  const files = [KEY.audio, KEY.trackImg, KEY.trackImgL, KEY.lyrics, KEY.prompt].map((keyOf) => keyOf(id));
   const taken = mutateOnce(writer, (db) => {
-    getTrack(db, id);
+    const deleted = ids.filter((id) => trackOf(db, id));
+    if (deleted.length === 0) fail(404, 'err.not_found', { track_id: ids[0] });
     const before = albumsWithTracks(db);
-    for (const album of Object.values(db.albums)) album.track_ids = album.track_ids.filter((other) => other !== id);
-    delete db.tracks[id];
-    return dropEmptyAlbums(db, before);
+    for (const album of Object.values(db.albums)) {
+      album.track_ids = album.track_ids.filter((id) => !deleted.includes(id));
+    }
+    for (const id of deleted) delete db.tracks[id];
+    return { deleted, albums: dropEmptyAlbums(db, before) };
   });
-  const { value: albums, commit } = await taken.catch(async (error) => {
+  const { value, commit } = await taken.catch(async (error) => {
     // A deletion that was cut off has left files behind. This one finishes it.
     const isGone = error instanceof ApiError && error.status === 404;
-    const left = isGone && (await Promise.all(files.map((key) => env.BUCKET.head(key)))).some(Boolean);
-    if (!left) throw error;
-    return { value: [], commit: await commitNow(env, ctx, origin) };
+    const left = isGone ? await Promise.all(ids.map((id) => hasFiles(env, id))) : [];
+    if (!left.some(Boolean)) throw error;
+    return { value: { deleted: ids.filter((_, i) => left[i]), albums: [] }, commit: await commitNow(env, ctx, origin) };
   });
-  await dropFiles(env, [...files, ...albums.flatMap((album) => [KEY.cover(album), KEY.coverL(album)])]);
-  return { deleted: id, ...(albums.length > 0 && { deleted_albums: albums }), ...commit };
+  const covers = value.albums.flatMap((album) => [KEY.cover(album), KEY.coverL(album)]);
+  await dropFiles(env, [...ids.flatMap(filesOf), ...covers]);
+  return { ...value, commit };
+}
+
+function filesOf(id: string): string[] {
+  return [KEY.audio, KEY.trackImg, KEY.trackImgL, KEY.lyrics, KEY.prompt].map((keyOf) => keyOf(id));
+}
+
+async function hasFiles(env: Env, id: string): Promise<boolean> {
+  return (await Promise.all(filesOf(id).map((key) => env.BUCKET.head(key)))).some(Boolean);
 }
 
 /** Puts a new song into the album that the request names or describes. */
@@ -160,7 +177,7 @@ function trackAlbum(db: Database, track: Track, body: JsonObject, now: string): 
 function namedAlbum(db: Database, body: JsonObject): Album | undefined {
   const { album_id: id, new_album: described } = body;
   if (id === undefined || id === null) return undefined;
-  if (described !== undefined && described !== null) fail(400, 'err.request.invalid', { field: 'album_id' });
+  if (described !== undefined && described !== null) invalid('album_id');
   const album = getAlbum(db, vAlbumId(id));
   checkRoom(album);
   return album;
@@ -168,7 +185,7 @@ function namedAlbum(db: Database, body: JsonObject): Album | undefined {
 
 function newAlbum(db: Database, track: Track, value: unknown): Album | undefined {
   if (value === undefined || value === null) return undefined;
-  if (!isObject(value)) fail(400, 'err.request.invalid', { field: 'new_album' });
+  if (!isObject(value)) invalid('new_album');
   const album: Album = {
     id: newId2('a', db.albums),
     title: vStr(value['title'], 'title', 1, 100),
@@ -203,24 +220,9 @@ function trackMoveAlbum(db: Database, track: Track, value: unknown, now: string)
 
 function vAlbumId(value: unknown): string {
   const fits = typeof value === 'string' && RECORD_KEY.test(value);
-  return fits ? value : fail(400, 'err.request.invalid', { field: 'album_id' });
+  return fits ? value : invalid('album_id');
 }
 
 function checkRoom({ id, track_ids }: Album): void {
   if (track_ids.length >= LIMITS.albumMax) throw albumCount(track_ids.length + 1, { album_id: id });
-}
-
-/** A new key that `taken` doesn't hold yet. */
-export function newId2(prefix: 't' | 'a', taken: object): string {
-  for (;;) {
-    const bytes = crypto.getRandomValues(new Uint8Array(8));
-    const id = `${prefix}_${[...bytes].map((byte) => DIGITS[byte % DIGITS.length]).join('')}`;
-    if (!Object.hasOwn(taken, id)) return id;
-  }
-}
-
-/** Sets an optional field, or removes it when there is no value. */
-export function setOrDelete<T extends object, K extends keyof T>(record: T, field: K, value: T[K] | undefined): void {
-  if (value === undefined) delete record[field];
-  else record[field] = value;
 }

@@ -1,9 +1,8 @@
 // What the service announces: the newest version of this program with the address to get it from, and where the games
 // and their rankings are.
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
-import { apiBase, type Env } from '../common/env.ts';
+import { apiBase, type Env, isMulti } from '../common/env.ts';
 import { isObject, type JsonObject } from '../common/json.ts';
-import { isMulti } from '../multi/multi.ts';
 
 const VERSION = /^\d{1,4}\.\d{1,4}\.\d{1,6}$/;
 const RANKING_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ$/;

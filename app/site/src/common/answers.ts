@@ -1,13 +1,13 @@
 // How every route answers: JSON, and the one error with its one form.
 
-import type { JsonObject } from './json.ts';
+type Params = Record<string, unknown>;
 
 export class ApiError extends Error {
   readonly status: number;
   readonly code: string;
-  readonly params: JsonObject | undefined;
+  readonly params: Params | undefined;
 
-  constructor(status: number, code: string, params?: JsonObject) {
+  constructor(status: number, code: string, params?: Params) {
     super(code);
     this.status = status;
     this.code = code;
@@ -15,8 +15,13 @@ export class ApiError extends Error {
   }
 }
 
-export function fail(status: number, code: string, params?: JsonObject): never {
+export function fail(status: number, code: string, params?: Params): never {
   throw new ApiError(status, code, params);
+}
+
+/** The refusal of a value that has not the form it should have. */
+export function invalid(field: string): never {
+  fail(400, 'err.request.invalid', { field });
 }
 
 export function json(data: unknown, status = 200, headers: HeadersInit = {}): Response {

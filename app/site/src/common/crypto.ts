@@ -29,3 +29,10 @@ export async function safeEqual(a: string, b: string): Promise<boolean> {
   const [x, y] = await Promise.all([a, b].map((text) => crypto.subtle.digest('SHA-256', utf8.encode(text))));
   return crypto.subtle.timingSafeEqual(x!, y!);
 }
+
+/** The 32-bit FNV-1a hash over the text's code units. */
+export function fnv1a(text: string): number {
+  let hash = 2166136261;
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
+  return hash >>> 0;
+}

@@ -11,7 +11,6 @@ export type Bucket = Pick<
   readonly site?: string;
 };
 
-/** The platform's bindings and the settings made at deployment. */
 export interface Env {
   BUCKET: Bucket;
   ASSETS: Fetcher;
@@ -40,6 +39,11 @@ export interface Env {
 }
 
 export const APP_VERSION = version || '0.0.0';
+
+/** Whether the deployment hosts several sites. */
+export function isMulti(env: Env): boolean {
+  return String(env.TVR_MULTI) === '1';
+}
 
 /** Where the service answers the site's calls. */
 export function apiBase(env: Env): string {

@@ -1,6 +1,6 @@
 // JSON from outside, as a text, as a value and as the body of a request.
 
-import { fail } from './answers.ts';
+import { fail, invalid } from './answers.ts';
 import { LIMITS } from './limits.ts';
 
 export type JsonObject = Record<string, unknown>;
@@ -15,7 +15,7 @@ export async function readJson(
   const text = (await textUpTo(request, maxBytes)) ?? fail(413, 'err.request.too_large');
   if (text === '' && optional) return {};
   const value = parseJson(text, withoutInherited);
-  return isObject(value) ? value : fail(400, 'err.request.invalid', { field: 'body' });
+  return isObject(value) ? value : invalid('body');
 }
 
 /** What every object has by itself is no field. An object that brings a `toString` of its own can't be made a text. */

@@ -4,7 +4,7 @@ import type { Env } from './env.ts';
 const MAX_BOXES = 2000;
 const boxes = new Map<string, Map<string, unknown>>();
 
-/** What this instance remembers of the current site under `name`. Only ever a cache: it may vanish at any time. */
+/** What is remembered of the current site under `name`. */
 export function siteBox<T extends object>(env: Env, name: string, init: () => T): T {
   const site = env.BUCKET.site ?? '';
   let box = boxes.get(site);

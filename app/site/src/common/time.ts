@@ -9,6 +9,10 @@ export function nowIso(): string {
   return isoTime(Date.now());
 }
 
+export function nowSeconds(): number {
+  return Math.floor(Date.now() / 1000);
+}
+
 export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
 }

@@ -13,11 +13,10 @@ import { storedOrigin } from '../service/commit.ts';
 import { effective, ensureTvr } from '../service/link.ts';
 import { createSite } from './create.ts';
 import { deleteChannel } from './gone.ts';
-import { isSiteName, loadReg, type Registry, SITE_COOKIE, siteOf, sitesByAge } from './registry.ts';
+import { isSiteName, loadReg, type Registry, SITE_COOKIE, siteOf, sitesByAge, TITLE_MAX } from './registry.ts';
 import { type SiteEnv, siteEnv } from './sitebucket.ts';
 import { regPvs, regSubs } from './sync.ts';
 
-const TITLE_MAX = 100;
 const TAB_MAX = 30;
 const HANDLE_MIN = 3;
 const HANDLE_MAX = 30;

@@ -19,6 +19,7 @@ import {
   type Registry,
   siteOf,
   sitesByAge,
+  TITLE_MAX,
 } from './registry.ts';
 import { siteEnv, sitePrefix, todoKey } from './sitebucket.ts';
 
@@ -31,7 +32,6 @@ const MINUTE = 60_000;
 /** How long the service is left alone after so many attempts to tell it. */
 const CLOSE_GAP = [0, 0, 15 * MINUTE, 60 * MINUTE];
 const CLOSE_GIVE_UP = 24 * 60 * MINUTE;
-const TITLE_MAX = 100;
 
 interface Deletion extends JsonObject {
   ok: true;

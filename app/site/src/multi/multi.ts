@@ -33,10 +33,6 @@ interface Resolution {
   request: Request;
 }
 
-export function isMulti(env: Env): boolean {
-  return String(env.TVR_MULTI) === '1';
-}
-
 export async function multiFetch(
   request: Request,
   env: Env,

@@ -7,7 +7,8 @@ import { getJson, KEY } from '../store/objects.ts';
 
 const REGISTRY = '_sites/index.json';
 const MEMO_MS = 30_000;
-const TITLE_MAX = 100;
+/** The most of a title that the list keeps. */
+export const TITLE_MAX = 100;
 const ROUNDS = 4;
 
 const NAME_MAX = 40;

@@ -6,10 +6,9 @@ import { subOrigin } from '../service/addresses.ts';
 import { loadTvr } from '../service/link.ts';
 import { loadDb } from '../store/db.ts';
 import { KEY } from '../store/objects.ts';
-import { editReg, type Registry, type SiteEntry, siteOf } from './registry.ts';
+import { editReg, type Registry, type SiteEntry, siteOf, TITLE_MAX } from './registry.ts';
 import { siteEnv, sitePrefix } from './sitebucket.ts';
 
-const TITLE_MAX = 100;
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const PV_FRESH = 7 * 24 * HOUR;

@@ -1,7 +1,7 @@
 // The AI tools that songs are made with. A song keeps only a tool's id; the names come from a list of the service, from
 // the last good copy of it, or from the one that this program carries.
 import builtIn from '../../public/_app/ai-tools.json';
-import { fail } from '../common/answers.ts';
+import { invalid } from '../common/answers.ts';
 import type { Env } from '../common/env.ts';
 import { isObject, parseJson, textUpTo } from '../common/json.ts';
 
@@ -22,7 +22,7 @@ const BUILT_IN = aiToolIndex(builtIn)!;
 /** The tool's id out of a request. It need not be in any list: the service may name the tool later, or no longer. */
 export function vAiTool(value: unknown): string | undefined {
   if (value === undefined || value === null || value === '') return undefined;
-  return isToolId(value) ? value : fail(400, 'err.request.invalid', { field: 'ai_tool' });
+  return isToolId(value) ? value : invalid('ai_tool');
 }
 
 export function aiToolForCatalog(stored: unknown): string | undefined {

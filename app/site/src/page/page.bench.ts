@@ -1,9 +1,9 @@
 import type { Browser } from 'playwright-core';
 import type { Row } from '../../../../local/bench/measure.ts';
 import { launchBrowser } from '../../../../local/browser.ts';
+import { library, SONGS } from '../../../../local/site/bench.ts';
 import { startSite } from '../../../../local/site/index.ts';
 
-const SONGS = 1000;
 const ROUNDS = 20;
 const BATCHES = 25;
 const LOADS = 7;
@@ -14,7 +14,7 @@ export async function measurePages(): Promise<Row[]> {
   const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN }, front: front() });
   const browser = await launchBrowser();
   try {
-    await site.bucket.put('meta/db.json', library());
+    await site.bucket.put('meta/db.json', JSON.stringify(library()));
     const drawn = await perVisit(site.url, 'drawn');
     const remembered = await perVisit(site.url, 'remembered');
     const { paint, bytes } = await firstLook(browser, site.url);
@@ -76,7 +76,7 @@ async function firstLook(browser: Browser, url: string) {
 function front(): string {
   return `
 import site from './index.js';
-const text = ${JSON.stringify(library())};
+const text = ${JSON.stringify(JSON.stringify(library()))};
 const database = { etag: '0'.repeat(32), text: async () => text };
 const read = async (key) => (key === 'meta/db.json' ? database : null);
 const BUCKET = { site: 'measured', get: read, head: read, put: async () => null };
@@ -95,23 +95,4 @@ export default {
     return new Response('ok');
   },
 };`;
-}
-
-function library(): string {
-  const created_at = '2026-01-01T00:00:00Z';
-  const tracks = Array.from({ length: SONGS }, (_, i) => ({
-    id: `t_${i}`,
-    title: `The song that came to me as number ${i}`,
-    artist: null,
-    genres: ['lofi', 'jazz'],
-    duration: 180,
-    has_audio: true,
-    img: i + 1,
-    tvr: true,
-    created_at,
-    published_at: created_at,
-  }));
-  const site = { name: 'Mia', artist_name: 'Mia', default_lang: 'en', description: '', artists: [] };
-  const byId = Object.fromEntries(tracks.map((track) => [track.id, track]));
-  return JSON.stringify({ v: 2, vis2: 1, loose_v: 1, site, tracks: byId, albums: {} });
 }

@@ -77,7 +77,7 @@ test('titles are texts wherever they stand', async () => {
     const texts = (selector: string) => page.locator(selector).allTextContents();
     await page.goto(site.url);
     expect((await texts('.tvr-ssr-link')).sort()).toEqual([...TITLES].sort());
-    expect(await texts('.tvr-menu-item')).toEqual(['Home', '{{content}}</nav>', 'Albums']);
+    expect(await texts('.tvr-menu-item')).toEqual(['Home', '{{content}}</nav>', 'Albums', 'Guestbook']);
     expect(await texts('.tvr-hero-name')).toEqual(['{{menu}} $&']);
     expect(await texts('.tvr-footer-text')).toEqual([`© ${new Date().getUTCFullYear()} {{footer}} <b>`]);
     const data = dataOf(await page.content());

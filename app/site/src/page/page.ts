@@ -3,7 +3,7 @@
 import { loadAdmin } from '../admin/account.ts';
 import { fieldsStamp } from '../admin/fieldsrefresh.ts';
 import { adminToken } from '../admin/guard.ts';
-import { sha256Hex } from '../common/crypto.ts';
+import { fnv1a, sha256Hex } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
 import { isObject, parseJson } from '../common/json.ts';
 import { PAGE_GEN, siteBox } from '../common/memory.ts';
@@ -267,10 +267,8 @@ function makeNonce(): string {
 }
 
 /** A short name for a route: 32-bit FNV-1a in base 36. */
-export function hash8(text: string): string {
-  let hash = 2166136261;
-  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
-  return (hash >>> 0).toString(36);
+function hash8(text: string): string {
+  return fnv1a(text).toString(36);
 }
 
 export function pageHeaders(etag: string, options: HeaderOptions): Headers {

@@ -8,8 +8,6 @@ import type { Database } from '../store/db.ts';
 export type Counts = Record<string, number>;
 
 interface PageParts {
-  /** Whether there is a guestbook to lead to. */
-  hasGuestbook: boolean;
   /** Places by popularity, public numbers of plays and of likes, and the day that the likes reach to. */
   popularity(env: Env, db: Database): Promise<{ places: Counts; plays: Counts; likes: Counts; likesDay: string }>;
   /** Whether the site's own counts can be read back. */
@@ -22,7 +20,6 @@ interface PageParts {
 }
 
 export const parts: PageParts = {
-  hasGuestbook: false,
   popularity: async () => ({ places: {}, plays: {}, likes: {}, likesDay: '' }),
   countsOn: async () => false,
   promoSlot: () => undefined,

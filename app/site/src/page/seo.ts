@@ -13,7 +13,6 @@ import { assetText } from './assets.ts';
 import { lyricLines } from './lyidx.ts';
 import { normalizeCatalog, pageSource, type SeoContext } from './pagedata.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from './pagedata-types.ts';
-import { parts } from './pageparts.ts';
 import { tolerantReads } from './reads.ts';
 import { scriptJson } from './scriptjson.ts';
 import {
@@ -123,7 +122,7 @@ function navHtml(d: PageData, view: View, { k, id }: Route, c: SeoContext, S: Te
   return html`${item('/', tx(S, 'nav.home'), k === 'home' || k === 'songs')}${d.menus.map((menu) =>
     item(`/m/${menu.id}`, menuLabel(d, menu, c.lang), k === 'm' && id === menu.id),
   )}${d.albums.length > 0 && item('/albums', tx(S, 'nav.albums'), k === 'albums' || k === 'album')}${
-    parts.hasGuestbook && d.site.guestbook && item('/#/gb', tx(S, 'nav.guestbook'))
+    d.site.guestbook && item('/#/gb', tx(S, 'nav.guestbook'))
   }${d.socials.length > 0 && item('/#/links', tx(S, 'nav.links'))}`;
 }
 

@@ -143,7 +143,7 @@ const VIEWS: Record<Kind, (scene: Scene, id: string) => View | undefined> = {
           breadcrumbs(scene, [tx(S, 'songs.title'), '/songs'], [title, `/song/${id}`]),
         ],
       }),
-      main: html`<section class="tvr-section tvr-view-song"><div class="tvr-song-head">${picture(
+      main: html`<section class="tvr-section tvr-view-song"${img && html` style="--tvr-art:url('${img}')"`}><div class="tvr-song-head">${picture(
         'tvr-song-art',
         img,
         400,
@@ -305,7 +305,7 @@ function albumCards(albums: readonly PageAlbum[]): Markup {
 /** The picture that a page is about. */
 function picture(name: string, src: string, size: number, alt: string): Markup {
   return src
-    ? html`<img class="${name}" src="${src}" alt="${alt}" width="${size}" height="${size}">`
+    ? html`<img class="${name}" src="${src}" alt="${alt}" width="${size}" height="${size}" fetchpriority="high">`
     : html`<span class="${name} is-empty"></span>`;
 }
 

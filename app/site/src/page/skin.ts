@@ -147,7 +147,7 @@ function bannerHtml({ banner }: CatalogSite): Markup | undefined {
   const v = banner?.['v'];
   if (typeof v !== 'string' || !VERSION.test(v)) return undefined;
   const [width, height] = [banner?.['w'], banner?.['h']].map((side) => Math.trunc(Number(side)) || 0);
-  return html`<div class="tvr-banner"><img class="tvr-banner-img" src="/b?v=${v}" alt="" width="${width}" height="${height}"></div>`;
+  return html`<div class="tvr-banner"><img class="tvr-banner-img" src="/b?v=${v}" alt="" width="${width}" height="${height}" fetchpriority="high"></div>`;
 }
 
 function profileHtml({ profile_v }: CatalogSite): Markup | undefined {
@@ -215,7 +215,8 @@ function ownColour({ profile_color }: CatalogSite): string {
 
 function dataAndScripts(ads: AdsConfig | undefined): string {
   const nonce = ads ? NONCE_ATTRIBUTE : '';
-  const script = (name: string) => `<script src="/_app/${name}.js?v=${RENDER_VERSION}"${nonce}></script>\n`;
+  const script = (name: string) =>
+    `<script src="/_app/${name}.js?v=${RENDER_VERSION}" fetchpriority="low"${nonce}></script>\n`;
   return `${DATA_TAG}</script>\n${script('strings')}${script('visitor')}`;
 }
 

@@ -8,7 +8,7 @@ import { addAlbum, addSong, expectOk } from '../../../../local/site/seed.ts';
 import type { Env } from '../common/env.ts';
 import { type Album, type Database, loadDb, releaseTracks, type Track } from '../store/db.ts';
 import { workContext } from '../testing/context.ts';
-import { finish } from './commit.ts';
+import { commitNow, finish } from './commit.ts';
 import { defaultImageCount } from './images.ts';
 
 const SECONDS = 40;
@@ -196,6 +196,29 @@ describe('the catalog', () => {
     expect(await site.bucket.head('meta/todo_commit')).not.toBeNull();
     expect((await commit()).json.changed).toBe(true);
     expect((await catalog()).tracks[0].title).toBe('New');
+    expect(await site.bucket.head('meta/todo_commit')).toBeNull();
+  });
+
+  test('is owed, too, when the bucket takes nothing for a moment', async () => {
+    await store([song('t_1')]);
+    expectOk(await commit());
+    await site.refuseWrites(1);
+    expectOk(await artist.ask('PATCH', '/api/admin/tracks/t_1', { title: 'New' }));
+    await site.refuseWrites();
+    await expect.poll(() => site.bucket.head('meta/todo_commit'), { timeout: 30_000 }).not.toBeNull();
+  });
+
+  test('stays owed when the platform ends the commit halfway', async () => {
+    await store([song('t_1')]);
+    await site.bucket.put('meta/todo_commit', '');
+    // It gets as far as the database, and no further.
+    await new Promise<void>((reached) => {
+      const get = (key: string) => (key === 'meta/db.json' ? new Promise(() => reached()) : site.bucket.get(key));
+      const bucket = new Proxy(site.bucket, { get: (all, name) => (name === 'get' ? get : Reflect.get(all, name)) });
+      commitNow({ BUCKET: bucket } as unknown as Env, workContext().ctx, site.url);
+    });
+    expect(await site.bucket.head('meta/todo_commit')).not.toBeNull();
+    expectOk(await commit());
     expect(await site.bucket.head('meta/todo_commit')).toBeNull();
   });
 

@@ -5,6 +5,7 @@ import { extForCatalog } from '../admin/fields.ts';
 import type { FieldsDoc } from '../admin/fieldsdoc.ts';
 import { albumLangOk, cleanSocials, countryCodes, langsForCatalog } from '../admin/lists.ts';
 import { fail } from '../common/answers.ts';
+import { fnv1a } from '../common/crypto.ts';
 import { apiBase, type Env } from '../common/env.ts';
 import { LIMITS } from '../common/limits.ts';
 import { aiToolForCatalog } from '../page/aitools.ts';
@@ -22,7 +23,6 @@ import {
   tvrAlbumsOf,
 } from '../store/db.ts';
 import type { Credentials } from './link.ts';
-import { fnv1a } from './slot.ts';
 
 const SCHEMA = '1.3';
 
@@ -44,7 +44,7 @@ export function buildCatalog(
   now: string,
   fields: FieldsDoc | null,
 ): Catalog {
-  for (const album of tvrAlbumsAll(db)) checkAlbumReady(db, album);
+  for (const album of tvrAlbumsAll(db)) checkAlbumReady(album);
   const albums = tvrAlbumsOf(db, now);
   const live = liveTrackIds(db, now);
   if (live.size > LIMITS.maxPublicTracks) tooLarge({ max_tracks: LIMITS.maxPublicTracks });

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Service } from '../../../../local/service/index.ts';
 import type { Client, Site } from '../../../../local/site/index.ts';
 import { type ReadySite, readySite } from '../../../../local/site/ready.ts';
+import { addSong } from '../../../../local/site/seed.ts';
 
 let ready: ReadySite;
 let site: Site;
@@ -59,6 +60,18 @@ test('songs are deleted, and those that were not there are named', async () => {
   const { status, json } = await service.command(id, 'tdel', { t: ['t_none', ebb] });
   expect([status, json]).toEqual([200, { ok: true, deleted: [ebb], missing: ['t_none'], deleted_albums: [] }]);
   expect(Object.keys(await site.contents()).filter((key) => key.endsWith(ebb!))).toEqual([]);
+});
+
+test('songs are deleted all together or not at all, whichever write fails', async () => {
+  for (let write = 0; write < 8; write++) {
+    const songs = [await addSong(artist, {}, undefined, '?defer=1'), await addSong(artist, {}, undefined, '?defer=1')];
+    await site.refuseWrites(write, 1);
+    const { status } = await service.command(id, 'tdel', { t: songs });
+    await site.refuseWrites();
+    const { tracks } = (await artist.get('/api/admin/state')).json;
+    const left = tracks.filter((track: { id: string }) => songs.includes(track.id));
+    expect([write, status, left.length]).toEqual([write, ...(status === 200 ? [200, 0] : [500, 2])]);
+  }
 });
 
 test('a closed site answers nothing but its version and the command to delete it', async () => {

@@ -1,19 +1,13 @@
 // The end of a site. The service closes it with a signed command: from then on every address answers that the site is
 // closed. A deleted site also loses its files, except for the artist's music and a list that says which song is which.
 
-import { vLangs } from '../admin/lists.ts';
-import { deleteTrack } from '../admin/tracks.ts';
-import { ApiError, fail, json } from '../common/answers.ts';
+import { fail, json } from '../common/answers.ts';
 import type { Env } from '../common/env.ts';
-import type { JsonObject } from '../common/json.ts';
-import { RECORD_KEY } from '../common/limits.ts';
 import { nowIso } from '../common/time.ts';
 import { isShared } from '../multi/sitebucket.ts';
 import type { Call, Route } from '../routes.ts';
-import { getTrack, loadDb } from '../store/db.ts';
+import { loadDb } from '../store/db.ts';
 import { getJson, KEY } from '../store/objects.ts';
-import { originOf } from './addresses.ts';
-import { mutate } from './commit.ts';
 import { loadTvr, type TvrRecord, updateTvr } from './link.ts';
 import { tvrSigned } from './signed.ts';
 
@@ -21,14 +15,9 @@ const AUDIO = 'audio/';
 const SONG_LIST = `${AUDIO}_list.json`;
 /** How many pages of a thousand keys one run looks through. The next run goes on. */
 const PAGES = 50;
-const TRACKS_MAX = 20;
 
 /** Answered on a closed site, too: it may still be deleted. */
 export const closeRoutes: Route[] = [['POST', '/api/tvr/close', tvrClose]];
-export const commandRoutes: Route[] = [
-  ['POST', '/api/tvr/tdel', tvrTrackDelete],
-  ['POST', '/api/tvr/langs', tvrTrackLangs],
-];
 
 type Closed = NonNullable<TvrRecord['closed']>;
 
@@ -104,42 +93,4 @@ export async function writeSongList(env: Env, note: string, hasPictures = false)
   await env.BUCKET.put(SONG_LIST, JSON.stringify({ note, at: nowIso(), tracks }, null, 1), {
     httpMetadata: { contentType: 'application/json; charset=utf-8' },
   });
-}
-
-/** POST `/api/tvr/tdel`: the service removes songs. */
-export async function tvrTrackDelete({ request, env, ctx, url }: Call): Promise<Response> {
-  const ids = trackIds(await tvrSigned(request, env, 'tdel'));
-  const origin = await originOf(env, url);
-  const deleted: string[] = [];
-  const missing: string[] = [];
-  const deleted_albums: string[] = [];
-  for (const id of ids) {
-    try {
-      deleted_albums.push(...((await deleteTrack({ env, ctx, origin: origin }, id)).deleted_albums ?? []));
-      deleted.push(id);
-    } catch (error) {
-      if (!(error instanceof ApiError) || error.status !== 404) throw error;
-      missing.push(id);
-    }
-  }
-  return json({ ok: true, deleted, missing, deleted_albums });
-}
-
-/** POST `/api/tvr/langs`: the service says in which languages songs are sung. */
-export async function tvrTrackLangs({ request, env, ctx, url }: Call): Promise<Response> {
-  const said = await tvrSigned(request, env, 'langs');
-  const ids = trackIds(said);
-  if (new Set(ids).size < ids.length) fail(400, 'err.request.invalid', { field: 't' });
-  const langs = vLangs(said.l) ?? fail(400, 'err.request.invalid', { field: 'l' });
-  const { commit } = await mutate({ env, ctx, origin: await originOf(env, url) }, (db) => {
-    const tracks = ids.map((id) => getTrack(db, id));
-    for (const track of tracks) track.langs = [...langs];
-  });
-  return json({ ok: true, ...commit, count: ids.length, langs });
-}
-
-function trackIds({ t }: JsonObject): string[] {
-  const fits = Array.isArray(t) && t.length > 0 && t.length <= TRACKS_MAX;
-  const isKey = (id: unknown) => typeof id === 'string' && RECORD_KEY.test(id);
-  return fits && t.every(isKey) ? t : fail(400, 'err.request.invalid', { field: 't' });
 }

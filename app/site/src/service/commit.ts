@@ -5,7 +5,7 @@ import { loadFields, refreshFields } from '../admin/fieldsrefresh.ts';
 import { ApiError } from '../common/answers.ts';
 import { sha256Hex } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
-import { nowIso } from '../common/time.ts';
+import { nowIso, sleep } from '../common/time.ts';
 import { forgetPublished } from '../files/cors.ts';
 import { forgetSitemap, writeSitemap } from '../page/seo.ts';
 import { albumDue, albumNextPub, type Database, loadDb, saveDb } from '../store/db.ts';
@@ -18,6 +18,7 @@ import { needsRegister, type RegisterInfo, type RegisterResult, register } from 
 import { refreshSub } from './subdomain.ts';
 
 const ATTEMPTS = 3;
+const OWE_AGAIN_MS = 5000;
 
 /** Who changes the database: the artist's request, or work of the site itself. */
 export type Writer = { env: Env; ctx: ExecutionContext; origin: string };
@@ -73,7 +74,7 @@ export async function finish(
   albumDue(db, now);
   if (defer) {
     await saveDb(env, db, etag);
-    await oweCommit(env);
+    await oweCommit(env, ctx);
     return { deferred: true };
   }
   let link = await linkWithId(env);
@@ -95,27 +96,33 @@ export async function finish(
   } catch (error) {
     // The change is made, and who repeated it would make it twice. What is left of it comes with the next commit.
     console.error('The catalog is still owed', error);
-    await oweCommit(env);
+    await oweCommit(env, ctx);
     return { deferred: true };
   }
 }
 
 /** Commits what is stored, and with it everything that deferred uploads left. */
 export async function commitNow(env: Env, ctx: ExecutionContext, origin?: string): Promise<CommitResult> {
-  await env.BUCKET.delete(KEY.todoCommit);
+  const mark = await env.BUCKET.head(KEY.todoCommit);
   try {
-    return (await mutate({ env, ctx, origin: origin || (await storedOrigin(env)) }, () => {})).commit;
+    const { commit } = await mutate({ env, ctx, origin: origin || (await storedOrigin(env)) }, () => {});
+    if (mark) await paid(env, mark).catch((error) => console.error('The mark of a commit is still there', error));
+    return commit;
   } catch (error) {
-    await oweCommit(env);
+    await oweCommit(env, ctx);
     throw error;
   }
 }
 
-/** Leaves a commit to the last of several uploads, or to the scheduled job. */
-export async function oweCommit(env: Env): Promise<void> {
-  await env.BUCKET.put(KEY.todoCommit, nowIso()).catch((error) =>
-    console.error('The owed commit was not noted', error),
-  );
+/** The mark goes once the commit is made, since the platform may end a request at any moment. A newer one stays. */
+async function paid(env: Env, mark: R2Object): Promise<void> {
+  if ((await env.BUCKET.head(KEY.todoCommit))?.version === mark.version) await env.BUCKET.delete(KEY.todoCommit);
+}
+
+/** Leaves a commit to the last of several uploads, or to the scheduled job. A bucket in trouble is asked once more. */
+export async function oweCommit(env: Env, ctx: ExecutionContext): Promise<void> {
+  const note = () => env.BUCKET.put(KEY.todoCommit, nowIso());
+  await note().catch(() => afterAnswer(ctx, () => sleep(OWE_AGAIN_MS).then(note)));
 }
 
 interface Edition {

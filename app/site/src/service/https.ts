@@ -1,6 +1,5 @@
 // An artist's own domain is only used over https: whoever comes without is sent there, and browsers remember it.
-import type { Env } from '../common/env.ts';
-import { isMulti } from '../multi/multi.ts';
+import { type Env, isMulti } from '../common/env.ts';
 import type { Call, Route } from '../routes.ts';
 import { isPlatformOrigin } from './addresses.ts';
 import { loadTvr } from './link.ts';

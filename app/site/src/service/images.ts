@@ -3,14 +3,13 @@
 import { apiBase, type Env } from '../common/env.ts';
 import { DEFAULT_IMAGES } from '../common/limits.ts';
 
-/** How long the number of default pictures is believed: as the service said it, and as a guess. */
+/** How long their number is believed: as the service said it, and as a guess. */
 const IMAGES_KNOWN_MS = 60 * 60_000;
-
 const IMAGES_GUESSED_MS = 10 * 60_000;
 
 let images = { count: 0, until: 0 };
 
-/** How many default pictures the service offers to songs without one of their own. */
+/** How many there are. */
 export async function defaultImageCount(env: Env): Promise<number> {
   if (Date.now() < images.until) return images.count;
   const count = await askImageCount(env);

@@ -99,11 +99,17 @@ describe.each(['one site', 'several'])('a deployment with %s', (kind) => {
   test('a closed site does nothing, and a deleted one only goes on losing its files', async () => {
     const [known] = service.sites;
     await addSong(artist, { title: 'Too late' }, undefined, '?defer=1');
+    // A deletion that was refused has no part in what follows.
+    await site.refuseWrites(1);
+    expect((await service.command(known!.id, 'delete')).status).toBe(500);
+    await site.refuseWrites();
     expect((await service.command(known!.id, 'close')).status).toBe(200);
     await later(3);
     const before = service.requests.length;
+    const kept = Object.keys(await site.contents()).filter((key) => !key.startsWith('_todo/'));
     await site.scheduled(now());
     expect(service.requests.slice(before)).toEqual([]);
+    expect(Object.keys(await site.contents())).toEqual(expect.arrayContaining(kept));
 
     await site.refuseWrites(3);
     expect((await service.command(known!.id, 'delete')).status).toBe(200);

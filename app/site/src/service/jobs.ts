@@ -1,7 +1,6 @@
 // What a site does by the clock. The platform fires the scheduled entry every minute; most jobs look at one small mark and
 // find that nothing is owed.
 import { cronFields } from '../admin/fieldsrefresh.ts';
-import { newId2 } from '../admin/tracks.ts';
 import type { Env } from '../common/env.ts';
 import { siteBox } from '../common/memory.ts';
 import { isoTime } from '../common/time.ts';
@@ -12,6 +11,7 @@ import {
   applyVis,
   type Database,
   loadDb,
+  newId2,
   saveDb,
   type Track,
   type Visibility,
@@ -63,7 +63,10 @@ export const doUpkeep = (env: Env, ctx: ExecutionContext, time: number) => runJo
 /** One after the other, so that two commits don't get in each other's way. A job that fails stops no other. */
 async function runJobs(env: Env, ctx: ExecutionContext, time: number, jobs: Record<string, Job>): Promise<void> {
   try {
-    if (await closedOf(env)) return await finishDeletion(env);
+    if (await closedOf(env)) {
+      if (await owesDeletion(env)) await deleteSiteFiles(env);
+      return;
+    }
   } catch (error) {
     // Whether the site is open can't be read now; the next minute will tell.
     return console.error('scheduled', error);
@@ -73,14 +76,17 @@ async function runJobs(env: Env, ctx: ExecutionContext, time: number, jobs: Reco
   }
 }
 
-/** A deleted site whose files were not all removed goes on with it, and does nothing else. */
-async function finishDeletion(env: Env): Promise<void> {
-  if (await env.BUCKET.head(KEY.todoDelete)) await deleteSiteFiles(env);
+/**
+ * Whether a deleted site still has files to lose. The mark alone doesn't say so: a deletion that was refused may have left
+ * it on a site that was only closed later.
+ */
+async function owesDeletion(env: Env): Promise<boolean> {
+  return (await closedOf(env))?.mode === 'delete' && (await env.BUCKET.head(KEY.todoDelete)) !== null;
 }
 
 /** When the first of the work that the site still owes falls due, in milliseconds; nothing when it owes none. */
 export async function nextOwed(env: Env): Promise<number | undefined> {
-  if (await closedOf(env)) return (await env.BUCKET.head(KEY.todoDelete)) ? 0 : undefined;
+  if (await closedOf(env)) return (await owesDeletion(env)) ? 0 : undefined;
   const marks = await Promise.all(Object.keys(DUE).map((key) => env.BUCKET.head(key)));
   const times = Object.values(DUE).flatMap((due, i) => (marks[i] ? [due(marks[i])] : []));
   return times.length > 0 ? Math.min(...times) : undefined;

@@ -1,7 +1,7 @@
 // How the site joins the service. It makes a secret, registers its address (the service calls back meanwhile and asks for
 // a proof made with that secret) and keeps the id that it is given.
 
-import { fail, json } from '../common/answers.ts';
+import { fail, invalid, json } from '../common/answers.ts';
 import { hmacHex } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
 import { siteBox } from '../common/memory.ts';
@@ -166,7 +166,7 @@ export async function serveVerify({ env, url }: Call): Promise<Response> {
   // The service asks right after the secret was made, when this instance may still remember that there was none.
   if (!able(link)) link = effective(env, (await loadTvr(env, true)).data);
   if (!link.secret) fail(503, 'err.site.not_configured');
-  if (challenge !== null && !CHALLENGE.test(challenge)) fail(400, 'err.request.invalid', { field: 'c' });
+  if (challenge !== null && !CHALLENGE.test(challenge)) invalid('c');
   const message = challenge ?? link.site_id ?? fail(503, 'err.site.not_configured');
   return json({ site_id: link.site_id, proof: await hmacHex(link.secret, `verify:${message}`) });
 }

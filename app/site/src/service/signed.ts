@@ -4,6 +4,7 @@ import { fail } from '../common/answers.ts';
 import { hmacHex, safeEqual } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
 import { isObject, type JsonObject, parseJson, readJson } from '../common/json.ts';
+import { nowSeconds } from '../common/time.ts';
 import { effective, loadTvr } from './link.ts';
 
 const COMMAND_SECONDS = 3600;
@@ -45,7 +46,7 @@ export async function tvrSigned(
   const split = splitToken(token, maxPayload) ?? fail(400, `err.${action}.invalid`);
   const said = await openServiceToken(env, split, action);
   if (!said || !actions.includes(String(said.a))) fail(401, `err.${action}.invalid`);
-  const left = Number(said.e) - Math.floor(Date.now() / 1000);
+  const left = Number(said.e) - nowSeconds();
   if (!(left > 0 && left <= COMMAND_SECONDS)) fail(401, `err.${action}.expired`);
   return said;
 }

@@ -1,4 +1,5 @@
 // When a site does its daily work. Every site has minutes of its own, so that they don't all ask the service at once.
+import { fnv1a } from '../common/crypto.ts';
 import type { Env } from '../common/env.ts';
 import { siteBox } from '../common/memory.ts';
 import { effective, loadTvr } from './link.ts';
@@ -30,11 +31,4 @@ export async function slotSeed(env: Env): Promise<string> {
 export function isTurn(env: Env, minute: number, target: number, period: number): boolean {
   const step = Math.min(Math.max(Number(env.TVR_CRON_STEP) || 1, 1), MAX_STEP);
   return (((minute - target) % period) + period) % period < step;
-}
-
-/** The 32-bit FNV-1a hash over the text's code units. */
-export function fnv1a(text: string): number {
-  let hash = 2166136261;
-  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
-  return hash >>> 0;
 }

@@ -106,6 +106,8 @@ export interface Album extends Item {
 
 export type Visibility = 'private' | 'all';
 
+const DIGITS = '0123456789abcdefghijklmnopqrstuvwxyz';
+
 /** From the least to the most visible. */
 const VIS: readonly Visibility[] = ['private', 'all'];
 
@@ -367,13 +369,28 @@ export function albumReady(db: Database, album: Album): boolean {
   return count >= LIMITS.albumMin && count <= LIMITS.albumMax && albumAudioIds(db, album).length === count;
 }
 
-export function checkAlbumReady(_db: Database, album: Album): void {
+export function checkAlbumReady(album: Album): void {
   if (album.track_ids.length > LIMITS.albumMax) throw albumCount(album.track_ids.length, { album_id: album.id });
 }
 
 /** The refusal of an album that holds too few or too many songs. */
 export function albumCount(count: number, params: JsonObject = {}, min: number = LIMITS.albumMin): ApiError {
   return new ApiError(422, 'err.album.track_count', { ...params, count, min, max: LIMITS.albumMax });
+}
+
+/** A new key that `taken` doesn't hold yet. */
+export function newId2(prefix: 't' | 'a', taken: object): string {
+  for (;;) {
+    const bytes = crypto.getRandomValues(new Uint8Array(8));
+    const id = `${prefix}_${[...bytes].map((byte) => DIGITS[byte % DIGITS.length]).join('')}`;
+    if (!Object.hasOwn(taken, id)) return id;
+  }
+}
+
+/** Sets an optional field, or removes it when there is no value. */
+export function setOrDelete<T extends object, K extends keyof T>(record: T, field: K, value: T[K] | undefined): void {
+  if (value === undefined) delete record[field];
+  else record[field] = value;
 }
 
 function tracksOf(db: Database, album: Album): Track[] {
