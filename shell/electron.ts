@@ -42,4 +42,3 @@ export declare const ipcRenderer: {
   removeAllListeners(channel: string): typeof ipcRenderer;
 };
 export declare const webUtils: { getPathForFile(file: File): string };
-export type IpcRendererEvent = { sender: typeof ipcRenderer };

@@ -22,7 +22,7 @@ type Paused = Protocol.Fetch.requestPausedPayload;
 /** The page's own document, and whether it may change for another. */
 export type MainFrame = { id: string; mayNavigate(url: string, redirected: boolean): boolean };
 
-/** A frame of another site is a page of its own to Chromium, so the rules follow it there. */
+/** A frame of another site is a page of its own to Chromium, and so is a worker: the rules follow them there. */
 export function watchLoads(channel: Channel, session: Session, frame: MainFrame): Promise<unknown> {
   const { watchers } = session.webRequest;
   const enable = () => channel.send('Fetch.enable', { patterns: patterns(session) });
@@ -44,7 +44,7 @@ export function watchLoads(channel: Channel, session: Session, frame: MainFrame)
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'iframe' }],
+      filter: [{ type: 'iframe' }, { type: 'worker' }],
     }),
     channel.send('Runtime.runIfWaitingForDebugger'),
   ]);

@@ -64,6 +64,7 @@ class ClientRequest extends EventEmitter<RequestEvents> {
   private running: http.ClientRequest | undefined;
   private answer: Answer | undefined;
   private over = false;
+  private follows = false;
   private cookies: Session['cookies'] | undefined;
   private method: string;
   private url: string;
@@ -95,6 +96,11 @@ class ClientRequest extends EventEmitter<RequestEvents> {
     if (chunk !== undefined) this.write(chunk, encoding);
     this.go(0).catch((error) => this.fail(error));
     return this;
+  }
+
+  /** To be called while the program hears of the redirect. */
+  followRedirect() {
+    this.follows = true;
   }
 
   abort() {
@@ -133,7 +139,7 @@ class ClientRequest extends EventEmitter<RequestEvents> {
     if (this.over) return;
 
     const { location } = message.headers;
-    if (location && [301, 302, 303, 307, 308].includes(status) && this.options.redirect !== 'manual') {
+    if (location && [301, 302, 303, 307, 308].includes(status)) {
       if (this.options.redirect === 'error') throw new Error('Attempted to redirect, but redirect policy was "error"');
       if (redirects === MOST_REDIRECTS) throw new Error('net::ERR_TOO_MANY_REDIRECTS');
       message.resume();
@@ -145,7 +151,9 @@ class ClientRequest extends EventEmitter<RequestEvents> {
         this.body = [];
         this.removeHeader('Content-Type');
       }
+      this.follows = this.options.redirect !== 'manual';
       this.emit('redirect', status, this.method, this.url, headers);
+      if (!this.follows) throw new Error('Redirect was cancelled');
       await this.go(redirects + 1);
       return;
     }

@@ -60,7 +60,8 @@ async function start(): Promise<Screen> {
   const running = startChromium({
     profile,
     locale: languageTag,
-    flags: [`--host-resolver-rules=MAP *.${SECRET} 127.0.0.1:${port}`, ...switches],
+    // Everybody on this computer can read a command line, so the whole name isn't in it.
+    flags: [`--host-resolver-rules=MAP *.invalid 127.0.0.1:${port}`, ...switches],
     page: pathToFileURL(page).href,
   });
   if (running.pid) watch.started(running.pid);

@@ -3,10 +3,12 @@ import { measureSites } from '../../app/site/src/multi/multi.bench.ts';
 import { measurePages } from '../../app/site/src/page/page.bench.ts';
 import { measureIndex, measureUpdate } from '../../app/src/renderer/frame/bench.ts';
 import { measureHome } from '../../app/src/renderer/intro/bench.ts';
+import { measureLibrary } from '../../app/src/renderer/library/bench.ts';
 import { closeBrowser } from '../../app/src/renderer/testing/harness.ts';
-import { measureSearch } from '../../app/src/renderer/views/bench.ts';
+import { measureLists, measureSearch } from '../../app/src/renderer/views/bench.ts';
 import { measureSite } from '../site/bench.ts';
 import type { Row } from './measure.ts';
+import { measurePhone } from './phone.ts';
 import { measureStart } from './start.ts';
 
 const SIZES = [20_000, 200_000];
@@ -16,8 +18,11 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   update: () => forAll(measureUpdate),
   home: () => forAll(measureHome),
   search: () => forAll(measureSearch),
+  library: () => forAll(measureLibrary),
+  lists: measureLists,
   site: measureSite,
   pages: measurePages,
+  phone: measurePhone,
   sites: measureSites,
 };
 

@@ -91,7 +91,7 @@ async function date(site: Site, key: string) {
 async function introduce(client: Client, artist: DemoArtist, art: (name: string) => string) {
   const { name, country, lang, description, footer, color, socials, menus, banner, profile } = artist;
   const texts = { name, artist_name: name, description, footer };
-  const about = { ...texts, country, default_lang: lang, socials, guestbook: false };
+  const about = { ...texts, country, default_lang: lang, socials };
   expectOk(await client.ask('PUT', '/api/admin/site', about));
   if (banner) expectOk(await client.ask('PUT', '/api/admin/site/banner', readFileSync(art(banner)), WEBP));
   const headers = { ...WEBP, 'x-tvr-color': color };

@@ -2,7 +2,7 @@
 // account for new ones. The service and the two sites lie in one folder, so that the next start finds them as they were left.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { account, type Cloudflare, startCloudflare } from '../cloudflare/index.ts';
@@ -143,10 +143,12 @@ export function renderMusic(
 /** Made up at the first start and kept beside the sites. */
 function keysOf(folder: string): Keys {
   const file = join(folder, 'keys.json');
+  mkdirSync(folder, { recursive: true });
+  // The service and the sites keep them, too.
+  chmodSync(folder, 0o700);
   if (existsSync(file)) return JSON.parse(readFileSync(file, 'utf8'));
   const text = (bytes: number) => randomBytes(bytes).toString('hex');
   const keys = { email: 'solenne@example.com', password: text(4), cloudflare: text(20) };
-  mkdirSync(folder, { recursive: true });
   writeFileSync(file, JSON.stringify(keys), { mode: 0o600 });
   return keys;
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -116,6 +116,8 @@ describe('registration', () => {
     await service.gathered();
     const number = service.snapshot().tracks[0]!.id;
     await service.close();
+    // Members' passwords are in it.
+    expect(statSync(join(folder, 'service.json')).mode & 0o077).toBe(0);
     service = await startService({ data: folder });
     expect(service.snapshot().tracks.map((one) => one.id)).toEqual([number]);
     expect(await register()).toBe(id);

@@ -93,7 +93,8 @@ export function openStore(folder: string | undefined): Store {
     next: () => ++state.last,
     save() {
       if (!file) return;
-      writeFileSync(`${file}.tmp`, JSON.stringify(state));
+      // It holds passwords that people may use elsewhere, too.
+      writeFileSync(`${file}.tmp`, JSON.stringify(state), { mode: 0o600 });
       renameSync(`${file}.tmp`, file);
     },
   };

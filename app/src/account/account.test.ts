@@ -39,12 +39,14 @@ async function openSignIn() {
       window.answer = answer;
     });
   });
-  return vi.waitFor(async () => {
+  return signInWindow();
+}
+const signInWindow = () =>
+  vi.waitFor(async () => {
     const signIn = (await player.windows()).find((one) => one.url.includes('/login'));
     expect(signIn).toBeDefined();
     return signIn!.id;
   }, PATIENT);
-}
 const answer = () =>
   player.page.waitFor(() => window.answer) as Promise<{ member: { email: string; likes: number[] } }>;
 
@@ -56,7 +58,9 @@ test('signing in by browser', async () => {
     return tvr.queuePlay({ track_id: 7, played_seconds: 31, source: 'album' });
   });
   const before = service.calls(BATCH).length;
-  const signIn = await openSignIn();
+  const { page } = player;
+  await page.click('[data-act=acct-login]');
+  const signIn = await signInWindow();
   expect(service.calls(BATCH)[before]!.json).toMatchObject({ plays: [{ track_id: 7 }] });
   await player.pageOf(signIn).click('a[href^="/auth/google"]');
   const [address] = await vi.waitFor(async () => {
@@ -65,9 +69,14 @@ test('signing in by browser', async () => {
   }, PATIENT);
   expect(address).toMatch(new RegExp(`^${service.url}/pc-link/[0-9a-f]{64}$`));
   expect(await player.windows()).toHaveLength(1);
+  await page.waitFor('dialog');
+  expect(await page.evaluate(() => document.querySelector('dialog')!.textContent)).toContain(
+    'Continue in your browser',
+  );
+  await page.click('dialog button');
   service.addMember({ email: 'mia@example.com', name: 'Mia' });
   service.confirmLink(address!.split('/').at(-1)!, 'mia@example.com');
-  expect((await answer()).member.email).toBe('mia@example.com');
+  await page.waitFor('[data-act=acct-menu][title=Mia]');
 
   const batch = await vi.waitFor(() => {
     const last = service.calls(BATCH).findLast((call) => call.headers['cookie']?.includes('tvr_sess='));
@@ -75,14 +84,15 @@ test('signing in by browser', async () => {
     return last!;
   }, PATIENT);
   expect(batch.json).not.toHaveProperty('session');
-  const told = JSON.stringify(await player.page.evaluate(() => [window.told, window.answer]));
+  const told = JSON.stringify(await page.evaluate(async () => [window.told, await tvr.account.me()]));
   expect(told).toContain('Mia');
   expect(told).not.toMatch(/csrf|gb_pass/);
 
   // The service has ended the login: the next call in the member's name signs the page out.
   service.signOut('mia@example.com');
   await player.page.evaluate((url) => tvr.account.openWeb(url), `${service.url}/account`);
-  expect(await player.page.evaluate(() => window.told.at(-1))).toBeNull();
+  expect(await page.evaluate(() => window.told.at(-1))).toBeNull();
+  await page.waitFor('[data-act=acct-login]');
   expect((await opened()).at(-1)).toBe(`${service.url}/account`);
   expect(await player.page.evaluate(() => tvr.account.me())).toEqual({ member: null });
 });

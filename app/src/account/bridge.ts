@@ -1,5 +1,6 @@
 // What the page asks and hears about the member who is signed in.
 import { type Answer, event, request } from '../bridge/kinds.ts';
+import { PLAYLISTS } from '../playlists/bridge.ts';
 
 export type ArtistChannel = {
   id: number;
@@ -39,5 +40,6 @@ export const ACCOUNT = {
     adminPass: request<(siteId: number, keep?: boolean) => Answer>(),
     onChange: event<Member | null>(),
     onBrowser: event<true>(),
+    ...PLAYLISTS,
   },
 };

@@ -80,6 +80,35 @@ test('a heart shows as the listener left it, whatever the service knows by now',
   expect(await ask('account.me')).toMatchObject({ offline: true, member: { likes: [2, 5, 6] } });
 });
 
+test('the page and the first batch together ask once who is signed in', async () => {
+  vi.resetModules();
+  await import('./channels.ts');
+  service.calls.length = 0;
+  const [me] = await Promise.all([ask('account.me'), ask('outboxStart', 'test-computer')]);
+  await ask('sendNow');
+  expect(me).toMatchObject({ member: { email: 'mia@example.com' } });
+  expect(paths().filter((path) => path === '/api/v1/me')).toHaveLength(1);
+});
+
+test('a login that comes while the service ends the one before stays', async () => {
+  await started();
+  service.answer = () => {
+    world.world.cookies = [{ name: 'tvr_sess', value: 'new', domain: 'tavrin.test' }];
+    return { body: { member: null } };
+  };
+  expect(await ask('account.me')).toEqual({ member: null });
+  expect(world.world.cookies).toHaveLength(1);
+});
+
+test('whatever the service says of a member, the page gets a record that it can show', async () => {
+  const strange = { name: 5, page_url: {}, likes: { 1: true }, playlists: [null, {}], channels: { artists: 'x' } };
+  service.answer = () => ({ body: { member: strange } });
+  await started();
+  expect(await ask('account.me')).toMatchObject({
+    member: { name: '', email: '', page_url: '', likes: [], playlists: [], channels: { artists: [] } },
+  });
+});
+
 describe('an admin session', () => {
   test('is asked for once, also over a restart, until its last hour or by force', async () => {
     entry = { body: { ok: true, session: inMinutes(90) } };
@@ -136,12 +165,23 @@ describe('an admin session', () => {
   ])('ends when %s', async (_when, end) => {
     const channels = await started();
     await channels.chSession(7);
-    world.world.cookies.push({ name: 'tvr_s', path: '/', domain: 'mia.example' });
     service.answer = () => ({ body: { member: null } });
     await end();
-    await vi.waitFor(() => expect(world.world.cookies).toEqual([]));
-    expect(existsSync(file())).toBe(false);
+    await vi.waitFor(() => expect(existsSync(file())).toBe(false));
     await expect(channels.chSession(7)).rejects.toThrow('login');
+  });
+
+  test.each([
+    ['follows at once', async () => {}],
+    ['comes after a restart', async () => void vi.resetModules()],
+  ])('is not for another member who %s', async (_when, between) => {
+    await (await started()).chSession(7);
+    await between();
+    service.answer = ({ url }) =>
+      url.includes('/api/v1/me?') ? { body: { member: { email: 'ben@example.com', csrf: 'ben' } } } : { status: 404 };
+    const { chSession } = await import('./channels.ts');
+    await ask('account.me');
+    await vi.waitFor(() => expect(chSession(7)).rejects.toThrow('pass'));
   });
 
   test('begins anew from a file that nobody can read', async () => {

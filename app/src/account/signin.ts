@@ -3,14 +3,14 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BrowserWindow, session } from 'electron';
-import { asRecord } from '../base/files.ts';
-import { ACCOUNT_PARTITION, BASE, jsonOf, request, USER_AGENT } from '../base/http.ts';
+import { ask } from '../base/ask.ts';
+import { ACCOUNT_PARTITION, BASE } from '../base/http.ts';
 import { isMac } from '../base/platform.ts';
 import { handle, push } from '../bridge/serve.ts';
 import { flushBox } from '../play/outbox.ts';
 import { hardQuit } from '../program/quit.ts';
 import { bringForward, mainWindow } from '../window/mainwindow.ts';
-import { openInBrowser } from '../window/window.ts';
+import { keepInside, openInBrowser } from '../window/outside.ts';
 import type { MemberAnswer } from './bridge.ts';
 import { accMe, holdSignIn, pubMember } from './member.ts';
 import { webPrefix } from './web.ts';
@@ -80,19 +80,11 @@ function throughWindow(lang: string, own: { window?: BrowserWindow }): Promise<W
       way = how;
       if (!window.isDestroyed()) window.close();
     };
-    const guard = (event: { url: string; preventDefault(): void }) => {
-      const road = roadTo(event.url);
-      if (road === 'stay') return;
-      event.preventDefault();
-      if (road === 'browser') end('browser');
-      else openInBrowser(event.url);
-    };
-    window.webContents.on('will-navigate', guard);
-    window.webContents.on('will-redirect', guard);
-    window.webContents.setWindowOpenHandler(({ url }) => {
-      openInBrowser(url);
-      return { action: 'deny' };
-    });
+    keepInside(
+      window,
+      (url) => roadTo(url) === 'stay',
+      (url) => (roadTo(url) === 'browser' ? end('browser') : openInBrowser(url)),
+    );
     window.webContents.on('did-navigate', async () => {
       const { member, offline } = await accMe();
       if (member && !offline) end('member');
@@ -127,9 +119,9 @@ async function throughBrowser(lang: string): Promise<MemberAnswer> {
   const secret = randomBytes(32).toString('hex');
   openInBrowser(`${BASE}${webPrefix(lang)}/pc-link/${createHash('sha256').update(secret).digest('hex')}`);
   push('account.onBrowser', true);
-  const end = Date.now() + PATIENCE_MS;
+  const end = performance.now() + PATIENCE_MS;
   let linked = false;
-  while (Date.now() < end) {
+  while (performance.now() < end) {
     await sleep(ASK_MS);
     if (run !== runs) break;
     linked ||= await claim(secret);
@@ -143,14 +135,10 @@ async function throughBrowser(lang: string): Promise<MemberAnswer> {
 }
 
 async function claim(secret: string): Promise<boolean> {
-  const answer = await request(`${BASE}/api/v1/pc-link/claim`, {
-    method: 'POST',
-    headers: { 'User-Agent': USER_AGENT, 'Content-Type': 'application/json', Accept: 'application/json' },
-    body: JSON.stringify({ s: secret }),
-    account: true,
-    timeout: 15_000,
-  }).catch(() => undefined);
-  return !!answer && asRecord(jsonOf(answer)).linked === true;
+  const url = `${BASE}/api/v1/pc-link/claim`;
+  const options = { method: 'POST', send: { s: secret }, account: true, timeout: 15_000 };
+  const answer = await ask(url, options).catch(() => undefined);
+  return answer?.json.linked === true;
 }
 
 handle('account.login', login);

@@ -2,7 +2,7 @@
 import { BASE } from '../base/http.ts';
 import { handle } from '../bridge/serve.ts';
 import { LANGS } from '../program/settings.ts';
-import { openInBrowser } from '../window/window.ts';
+import { openInBrowser } from '../window/outside.ts';
 import { accApi } from './member.ts';
 
 /** What stands before the path of a page in another language than English. */

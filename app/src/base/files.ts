@@ -1,6 +1,15 @@
 // The per-user data folder. Every file in it belongs to the main process and is read and written here. It holds logins and
 // what somebody listens to, so nobody else on the computer may read it.
-import { accessSync, appendFileSync, constants, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  appendFileSync,
+  constants,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { app } from 'electron';
 
@@ -36,9 +45,24 @@ export function asRecord(value: unknown): Record<string, unknown> {
 
 /** Replaces the file in one step: after a crash or on a full disk the old content is still there, whole. */
 export function writeAtomic(file: string, content: string | Uint8Array) {
+  const fresh = `${file}.tmp`;
   mkdirSync(dirname(file), { recursive: true, mode: OWN_FOLDER });
-  writeFileSync(`${file}.tmp`, content, { flush: true, mode: OWN_FILE });
-  renameSync(`${file}.tmp`, file);
+  try {
+    writeFileSync(fresh, content, { flush: true, mode: OWN_FILE });
+    renameSync(fresh, file);
+  } catch (error) {
+    empty(fresh);
+    throw error;
+  }
+}
+
+/** The part that a full disk took would keep it full. */
+function empty(file: string) {
+  try {
+    truncateSync(file);
+  } catch {
+    // Nothing of it was written.
+  }
 }
 
 export function append(name: string, text: string) {

@@ -16,6 +16,7 @@ export const LOCAL_BASE = isLoopback(BASE);
 
 /** The cookie store that holds the member's login, shared with the sign-in window. */
 export const ACCOUNT_PARTITION = 'persist:tvr-account';
+export const ACC_COOKIE = 'tvr_sess';
 
 /** More than any answer has, and less than would harm the program. */
 const MOST_BYTES = 64 * 2 ** 20;
@@ -35,14 +36,15 @@ export type RequestOptions = {
 /** Every status is an answer. Header names are in lower case. */
 export type HttpAnswer = { status: number; headers: Record<string, string | string[]>; body: Buffer };
 
-/** Fails only when no answer comes: with the network's error, with "timeout", or with "too long". */
+/** Follows redirects. Fails only when no answer comes: with the network's error, "timeout", "too long",
+ * "redirect", or "header" and the name of one that can't be sent. */
 export function request(url: string, options: RequestOptions = {}): Promise<HttpAnswer> {
   const { method = 'GET', headers = {}, body, timeout = 30_000, most = MOST_BYTES, account = false, cache } = options;
   return new Promise((resolve, reject) => {
     const call = net.request({
       method,
       url,
-      redirect: 'follow',
+      redirect: 'manual',
       ...(account ? { partition: ACCOUNT_PARTITION, credentials: 'include' } : { credentials: 'omit' }),
       ...(cache && { cache }),
     });
@@ -55,8 +57,20 @@ export function request(url: string, options: RequestOptions = {}): Promise<Http
       call.abort();
     };
     const timer = setTimeout(() => stop('timeout'), timeout);
-    for (const [name, value] of Object.entries(headers)) call.setHeader(name, value);
+    for (const [name, value] of Object.entries(headers)) {
+      try {
+        call.setHeader(name, value);
+      } catch {
+        // The shell's own error quotes the value, and that may be a secret.
+        return stop(`header ${name}`);
+      }
+    }
     call.on('error', fail);
+    call.on('redirect', (_status, _method, next) => {
+      // Whoever answers must not send it on in the clear, be it to a device in the listener's own network.
+      if (url.startsWith('https:') && !okSiteUrl(next)) stop('redirect');
+      else call.followRedirect();
+    });
     call.on('response', (answer) => {
       const chunks: Buffer[] = [];
       let length = 0;
@@ -97,18 +111,20 @@ export function jsonOf(answer: HttpAnswer): unknown {
   }
 }
 
-/** Whether the member's login cookie is there. It may have ended at the service all the same. */
-export async function hasAccCookie(): Promise<boolean> {
-  const cookies = await session.fromPartition(ACCOUNT_PARTITION).cookies.get({ url: BASE, name: 'tvr_sess' });
-  return cookies.length > 0;
+/** The member's login, or an empty text. It may have ended at the service all the same. */
+export async function accLogin(): Promise<string> {
+  const [cookie] = await session.fromPartition(ACCOUNT_PARTITION).cookies.get({ url: BASE, name: ACC_COOKIE });
+  return cookie?.value ?? '';
 }
+
+export const hasAccCookie = async () => (await accLogin()) !== '';
 
 export function isLoopback(address: string): boolean {
   return /^http:\/\/127\.0\.0\.1(:\d+)?(\/|$)/.test(address);
 }
 
-/** An address that can go into a request as it stands: plain http only on this computer, with a local service. */
-export function isSafeAddress(address: unknown, longest = 300): address is string {
-  if (typeof address !== 'string' || address.length >= longest || /[\s"'<>]/.test(address)) return false;
-  return /^https:\/\/./.test(address) || (LOCAL_BASE && isLoopback(address));
+/** Whether a site or a file may be asked for at this address: plain http only on this computer, with a local service. */
+export function okSiteUrl(address: unknown): address is string {
+  if (typeof address !== 'string' || !URL.canParse(address)) return false;
+  return new URL(address).protocol === 'https:' || (LOCAL_BASE && isLoopback(address));
 }

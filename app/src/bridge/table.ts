@@ -6,6 +6,7 @@ import { ACCOUNT } from '../account/bridge.ts';
 import { CATALOG } from '../catalog/bridge.ts';
 import { CHANNEL } from '../channel/bridge.ts';
 import { CHARTS } from '../charts/bridge.ts';
+import { GUESTBOOK } from '../guestbook/bridge.ts';
 import { LIBRARY } from '../library/bridge.ts';
 import { PLAY } from '../play/bridge.ts';
 import { PROGRAM } from '../program/bridge.ts';
@@ -25,6 +26,7 @@ export const TABLE = {
   ...ACCOUNT,
   ...SITEMAKE,
   ...LIBRARY,
+  ...GUESTBOOK,
 };
 
 /** The page's `tvr` object. */

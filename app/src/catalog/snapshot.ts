@@ -3,8 +3,9 @@
 import { readFileSync } from 'node:fs';
 import type { Snapshot } from '../../common/snapshot.ts';
 import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
-import { BASE, hdr, isSafeAddress, request, USER_AGENT, unzip } from '../base/http.ts';
+import { BASE, hdr, okSiteUrl, request, USER_AGENT, unzip } from '../base/http.ts';
 import { messageOf } from '../base/log.ts';
+import { isRecent } from '../base/memo.ts';
 import { handle, push } from '../bridge/serve.ts';
 import { onSettings, SNAP_MIN, settings } from '../program/settings.ts';
 import { dropBroken } from './records.ts';
@@ -65,7 +66,7 @@ export function startSnapTimer() {
 export async function refreshSnapshot(force: boolean): Promise<boolean> {
   loadStored();
   const state = readState();
-  if (!force && snapCache && state.checked && Date.now() - state.checked < interval() - SLACK) return false;
+  if (!force && snapCache && isRecent(state.checked, interval() - SLACK)) return false;
   let failure = new Error('snapshot');
   for (const url of addresses(state)) {
     try {
@@ -93,7 +94,7 @@ async function download(url: string, state: State): Promise<boolean> {
   const { snapshot: fresh, file } = got;
   if (url !== SNAP_URL && snapCache && timeOf(fresh) < timeOf(snapCache) - HOUR) throw new Error('snapshot old');
 
-  const mirror = isSafeAddress(fresh.mirror) ? fresh.mirror : null;
+  const mirror = okMirror(fresh.mirror) ? fresh.mirror : null;
   writeAtomic(dataFile(COPY), file);
   writeState({
     etag: hdr(answer.headers, 'etag') ?? null,
@@ -110,8 +111,7 @@ async function download(url: string, state: State): Promise<boolean> {
 
 /** The mirror first, unless it failed within the last hour; the service itself is never skipped. */
 function addresses({ mirror, mirrorBad }: State): string[] {
-  const rested = Math.abs(Date.now() - mirrorBad) >= HOUR;
-  return mirror && rested && !process.env.TVR_SNAP_ONLY ? [mirror, SNAP_URL] : [SNAP_URL];
+  return mirror && !isRecent(mirrorBad, HOUR) && !process.env.TVR_SNAP_ONLY ? [mirror, SNAP_URL] : [SNAP_URL];
 }
 
 /** What the file says, if it is a whole catalog, and the file without the records that the page can't use. */
@@ -162,10 +162,13 @@ function readState(): State {
     from: text(raw.from),
     checked: Number(raw.checked) || 0,
     hash: text(raw.hash),
-    mirror: isSafeAddress(raw.mirror) ? raw.mirror : null,
+    mirror: okMirror(raw.mirror) ? raw.mirror : null,
     mirrorBad: Number(raw.mirrorBad) || 0,
   };
 }
+
+const okMirror = (address: unknown): address is string =>
+  okSiteUrl(address) && address.length < 300 && !/[\s"'<>]/.test(address);
 
 const writeState = (state: State) => writeAtomic(dataFile(STATE), JSON.stringify(state));
 

@@ -1,29 +1,30 @@
 // An artist site's content for the player's own view of it. It comes from the site's visitor page, and the service is
 // not asked.
-import { okSiteUrl } from '../account/channels.ts';
-import { request, USER_AGENT } from '../base/http.ts';
+import { okSiteUrl, request, USER_AGENT } from '../base/http.ts';
 import { messageOf } from '../base/log.ts';
+import { makeMemo } from '../base/memo.ts';
 import type { Answer } from '../bridge/kinds.ts';
 import { handle } from '../bridge/serve.ts';
 import type { ChannelPage } from './bridge.ts';
 import { findData, findProfile, readData } from './pagedata.ts';
 
 const MEMO_MS = 10 * 60_000;
+const MOST_PAGES = 20;
 const PAGE_MS = 20_000;
 const PAGE_MAX = 5 * 2 ** 20;
 /** One of several sites of a deployment. It sends browsers on to the plain address, where another site may answer. */
 const SHARED = /\/s\/[a-z0-9-]{1,40}\/$/;
 
-const memo = new Map<string, { at: number; page: ChannelPage }>();
+const memo = makeMemo<string, ChannelPage>(MEMO_MS, MOST_PAGES);
 
 handle('channelPage', async (url, force = false): Promise<Answer<ChannelPage>> => {
   if (!okSiteUrl(url)) return { ok: false, error: 'url' };
   const base = withSlash(url);
-  const known = memo.get(base);
-  if (known && !force && Date.now() - known.at < MEMO_MS) return { ok: true, ...known.page };
+  const known = force ? undefined : memo.get(base);
+  if (known) return { ok: true, ...known };
   try {
     const page = await readPage(base, force);
-    memo.set(base, { at: Date.now(), page });
+    memo.set(base, page);
     return { ok: true, ...page };
   } catch (error) {
     return { ok: false, error: messageOf(error).slice(0, 80) };

@@ -6,7 +6,7 @@ import { messageOf } from '../base/log.ts';
 import { APP_NAME, appIcon } from '../base/platform.ts';
 import type { Answer } from '../bridge/kinds.ts';
 import { handle, push } from '../bridge/serve.ts';
-import { openInBrowser } from '../window/window.ts';
+import { keepInside } from '../window/outside.ts';
 
 const TABS = 'upload tracks albums menus skins site ads guestbook domain stats analysis sites'.split(' ');
 const LANG = /^[a-z]{2}(-[a-z]{2})?$/;
@@ -85,21 +85,10 @@ function openWindow(id: number, address: string, lang: string, title: string) {
     },
   });
   wins.set(id, window);
-  const { webContents } = window;
   const { origin } = new URL(address);
-  const guard = (event: { url: string; preventDefault(): void }) => {
-    if (URL.canParse(event.url) && new URL(event.url).origin === origin) return;
-    event.preventDefault();
-    openInBrowser(event.url);
-  };
   window.on('page-title-updated', (event) => event.preventDefault());
-  webContents.setWindowOpenHandler(({ url }) => {
-    openInBrowser(url);
-    return { action: 'deny' };
-  });
-  webContents.on('will-navigate', guard);
-  webContents.on('will-redirect', guard);
-  webContents.once('did-finish-load', () => settle(window, id, lang).catch(() => {}));
+  keepInside(window, (url) => URL.canParse(url) && new URL(url).origin === origin);
+  window.webContents.once('did-finish-load', () => settle(window, id, lang).catch(() => {}));
   window.on('closed', () => {
     wins.delete(id);
     push('onChAdminClosed', { id });

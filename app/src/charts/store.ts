@@ -1,6 +1,7 @@
 // The charts that the player has at hand. The index is fetched once for each of its revisions, a chart once for each of
 // its own; what fails is left alone for a while, and the last good copy serves meanwhile.
 import { asRecord } from '../base/files.ts';
+import { isRecent } from '../base/memo.ts';
 import type { Chart, ChartRow } from './bridge.ts';
 import { type Line, nameOf, type Place, readChart, readIndex, usualKey } from './files.ts';
 
@@ -97,11 +98,7 @@ export function chartStore({ place, fetch, load, save }: Services) {
     save(store);
   }
 
-  /** A time that lies ahead comes from a clock that was wrong. */
-  function failedLately(what: string): boolean {
-    const ago = Date.now() - (held().fail[what] ?? Number.NaN);
-    return ago >= 0 && ago < RETRY_MS;
-  }
+  const failedLately = (what: string) => isRecent(held().fail[what] ?? Number.NaN, RETRY_MS);
 
   function failed(what: string) {
     const store = held();

@@ -47,4 +47,9 @@ test('the service is asked no more often than needed', () => {
   expect(memo.get(501, true)).toEqual({ state: 'off' });
   memo.put(9, { state: 'private' });
   expect(memo.get(501, true)).toEqual({ state: 'private' });
+
+  // The clock was a year ahead and has been put right.
+  memo.put(9, { state: 'off' });
+  now -= 365 * 24 * hour;
+  expect(memo.get(501, true)).toBeUndefined();
 });

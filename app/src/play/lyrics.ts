@@ -1,7 +1,9 @@
 // The two texts beside a playing song: its lyrics, and the prompt that it was made with.
 import { readFile } from 'node:fs/promises';
+import { ask } from '../base/ask.ts';
 import { asRecord } from '../base/files.ts';
-import { BASE, hasAccCookie, jsonOf, request, USER_AGENT } from '../base/http.ts';
+import { BASE, hasAccCookie, request } from '../base/http.ts';
+import { isRecent, makeMemo as memoOf } from '../base/memo.ts';
 import { handle } from '../bridge/serve.ts';
 import type { PromptAnswer } from './bridge.ts';
 import { songFile } from './media.ts';
@@ -17,27 +19,23 @@ const MOST_SONGS = 500;
 const LOCAL_LYRICS = /^tvrfile:\/\/song\/([0-9a-f]{20})\.lrc$/;
 
 /** Remembers prompt answers, so that the service is seldom asked. */
-export function makeMemo(now = Date.now) {
-  const songs = new Map<number, { at: number; answer: PromptAnswer }>();
+export function makeMemo(now = () => Date.now()) {
+  const songs = memoOf<number, PromptAnswer>(KEEP_ANSWER, MOST_SONGS, now);
   let off = 0;
   let login = 0;
-  const recent = (at: number, span: number) => at > 0 && now() - at < span;
   return {
     get(id: number, signedIn: boolean): PromptAnswer | undefined {
-      if (recent(off, KEEP_REFUSAL)) return { state: 'off' };
-      if (!signedIn && recent(login, KEEP_REFUSAL)) return { state: 'login' };
-      const known = songs.get(id);
-      return known && recent(known.at, KEEP_ANSWER) ? known.answer : undefined;
+      if (isRecent(off, KEEP_REFUSAL, now())) return { state: 'off' };
+      if (!signedIn && isRecent(login, KEEP_REFUSAL, now())) return { state: 'login' };
+      return songs.get(id);
     },
     put(id: number, answer: PromptAnswer) {
       off = answer.state === 'off' ? now() : 0;
       if (answer.state === 'login') login = now();
-      if (answer.state !== 'public' && answer.state !== 'private') return;
-      songs.set(id, { at: now(), answer });
-      if (songs.size > MOST_SONGS) songs.delete(songs.keys().next().value!);
+      if (answer.state === 'public' || answer.state === 'private') songs.set(id, answer);
     },
     /** Another member may see other prompts. */
-    clear: () => songs.clear(),
+    clear: () => songs.forget(),
   };
 }
 
@@ -68,13 +66,9 @@ handle('prompt', async (trackId): Promise<PromptAnswer> => {
   try {
     const known = promptMemo.get(id, await hasAccCookie());
     if (known) return known;
-    const answer = await request(`${BASE}/api/v1/song/${id}/prompt`, {
-      headers: { Accept: 'application/json', 'User-Agent': USER_AGENT },
-      account: true,
-      cache: 'no-store',
-      timeout: 15_000,
-    });
-    const prompt = parse(answer.status, jsonOf(answer));
+    const url = `${BASE}/api/v1/song/${id}/prompt`;
+    const { status, json } = await ask(url, { account: true, cache: 'no-store', timeout: 15_000 });
+    const prompt = parse(status, json);
     promptMemo.put(id, prompt);
     return prompt;
   } catch {

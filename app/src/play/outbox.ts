@@ -2,9 +2,9 @@
 // with a ticket; plays count only when the next batch carries it. A batch whose answer got lost goes out again word for
 // word, so that the service knows it and gives the same answer. Every listener has a queue: what one of them left behind
 // waits until that one is back.
-
+import { ask } from '../base/ask.ts';
 import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
-import { BASE, jsonOf, request, USER_AGENT } from '../base/http.ts';
+import { BASE } from '../base/http.ts';
 import { messageOf, trace } from '../base/log.ts';
 import { handle, push } from '../bridge/serve.ts';
 import { onPollChanged, POLL } from '../catalog/snapshot.ts';
@@ -221,19 +221,13 @@ function nextBatch({ session, plays, likes }: Queue, device_id: string | null, g
 
 /** Posts the batch in the listener's name, or in nobody's. `refused` is called when the service has said no to it. */
 async function post(batch: Batch, account: boolean, refused: () => void): Promise<Record<string, unknown>> {
-  const answer = await request(`${BASE}/api/v1/plays/batch`, {
-    method: 'POST',
-    headers: { 'User-Agent': USER_AGENT, 'Content-Type': 'application/json', Accept: 'application/json' },
-    body: JSON.stringify(batch),
-    account,
-    timeout: 15_000,
-  });
-  const json = asRecord(jsonOf(answer));
-  if (answer.status === 200 && json.ok === true) return json;
+  const url = `${BASE}/api/v1/plays/batch`;
+  const { status, json } = await ask(url, { method: 'POST', send: batch, account, timeout: 15_000 });
+  if (status === 200 && json.ok === true) return json;
   // Anything else than a clear no may come from somewhere on the way, after the service has taken the batch.
-  if (json.ok === false && answer.status < 500) refused();
-  if (answer.status === 401) await identify(true);
-  throw new Error(`batch ${answer.status}`);
+  if (json.ok === false && status < 500) refused();
+  if (status === 401) await identify(true);
+  throw new Error(`batch ${status}`);
 }
 
 /** Plays that waited too long are dropped, and with them a batch that holds one. */

@@ -38,7 +38,8 @@ export function quitAll() {
   app.quit();
 }
 
-/** The window goes at once; what is pending is sent behind it. Covers the quits that don't come through `quitAll` as well: the dock, or the user logging off. */
+/** The window goes at once; what is pending is sent behind it. Covers the quits that don't come through `quitAll` as well:
+ * the dock, or the user logging off. */
 export function watchQuits() {
   app.on('window-all-closed', quitAll);
   app.on('before-quit', (event) => {

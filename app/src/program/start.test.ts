@@ -257,8 +257,9 @@ test('after a crash, with damaged files and a full disk, it starts where it was'
     await tvr.setSettings({ lang: 'ko' }).catch(String),
     tvr.settingsSync().lang,
     (await tvr.snapshot()).data!.length > 0,
+    await tvr.toTray(),
   ]);
-  expect(answers).toEqual([expect.stringContaining('ENOSPC'), 'ko', true]);
+  expect(answers).toEqual([expect.stringContaining('ENOSPC'), 'ko', true, true]);
   await player.closeAsUser();
   expect(await player.exited).toMatchObject({ code: 0 });
   expect(readFileSync(file('settings.json'), 'utf8')).toBe(damaged['settings.json']);

@@ -1,8 +1,9 @@
 // The address that a site gets on the service's domain. The site sets it, and can do so only once it is registered.
 import { setTimeout as pause } from 'node:timers/promises';
+import { codeIn } from '../base/ask.ts';
 import { request, USER_AGENT } from '../base/http.ts';
 import type { HandleAnswer } from './bridge.ts';
-import { askSite, type Credentials, codeIn } from './siteapi.ts';
+import { askSite, type Credentials } from './siteapi.ts';
 
 const TRIES = 24;
 const PAUSE_MS = 5000;

@@ -7,7 +7,8 @@ import { distFolder } from '../../../local/site/index.ts';
 import { noteBegun } from './begun.ts';
 import { ACCOUNT, newFolder, TOKEN } from './fixture.ts';
 import { addrLive, okHandle, setHandle } from './handle.ts';
-import { isMultiBase, make, quick, slug } from './make.ts';
+import { make, quick } from './make.ts';
+import { isMultiBase, slug } from './rules.ts';
 
 const system = vi.hoisted(() => ({ folder: '', encrypts: true }));
 /** The program is gone as soon as the named call (method, end of the path) is answered; it never hears the answer. */

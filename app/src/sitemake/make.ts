@@ -1,21 +1,23 @@
 // Makes an artist site. The first one of an artist needs a whole Worker on the artist's own Cloudflare account; further
 // ones are channels of that Worker.
 import { setTimeout as pause } from 'node:timers/promises';
+import { codeIn, type JsonAnswer } from '../base/ask.ts';
 import { asRecord } from '../base/files.ts';
 import { messageOf } from '../base/log.ts';
+import { isRecent } from '../base/memo.ts';
 import { begun, noteBegun } from './begun.ts';
 import type { HandleAnswer, MakeOptions, MakeStep } from './bridge.ts';
 import { readMeta, siteDir } from './bundle.ts';
 import { accounts, type CfAccount, CfError, cf, isMissing } from './cf.ts';
 import { deploy } from './deploy.ts';
 import { FORMAT, okHandle, setHandle } from './handle.ts';
-import { askSite, type Credentials, codeIn, type SiteAnswer } from './siteapi.ts';
+import { slug } from './rules.ts';
+import { askSite, type Credentials } from './siteapi.ts';
 import { openWorker, workerUrl } from './worker.ts';
 
 const NAME_MAX = 60;
 /** A site's own limit for its name. */
 const SITE_NAME_MAX = 40;
-const SLUG_MAX = 30;
 const SETUP_TRIES = 24;
 const FIRST_SETUP_MS = 3000;
 const SETUP_PAUSE_MS = 5000;
@@ -26,7 +28,6 @@ const NAME_PAUSE_MS = 1000;
 const SETUP_MS = 60_000;
 /** How long a creation that was cut off can be taken up again without asking whose Worker it is. */
 const RESUME_MS = 24 * 3600_000;
-const MULTI_ADMIN = /^https?:\/\/[^/]+\/s\/[a-z0-9-]{1,40}\/admin\/?$/;
 const MULTI_BASE = /^https?:\/\/[^/]+\/s\/[a-z0-9-]{1,40}\/$/;
 
 export type Made = {
@@ -39,21 +40,6 @@ export type Made = {
   addr?: HandleAnswer;
 };
 export type OnStep = (step: MakeStep) => void;
-
-/** Whether an admin page belongs to a Worker that can hold any number of channels. */
-export const isMultiBase = (admin: string) => MULTI_ADMIN.test(admin);
-
-/** A name as part of an address; empty when it has no Latin letter or digit. */
-export function slug(text: string): string {
-  const dashed = text
-    .toLowerCase()
-    .normalize('NFKD')
-    .replace(/[^a-z0-9]+/g, '-');
-  return dashed
-    .replace(/^-+|-+$/g, '')
-    .slice(0, SLUG_MAX)
-    .replace(/-+$/, '');
-}
 
 /** `dir`: a newer bundle than the one that ships with the player. */
 export async function make(options: MakeOptions & { dir?: string }, onStep: OnStep): Promise<Made> {
@@ -68,7 +54,7 @@ export async function make(options: MakeOptions & { dir?: string }, onStep: OnSt
   const [account] = await accounts(token);
   const path = `/accounts/${account.id}`;
   const there = await scriptExists(token, path, script);
-  const resumed = Date.now() - (begun(account.id, script).made ?? 0) < RESUME_MS;
+  const resumed = isRecent(begun(account.id, script).made ?? 0, RESUME_MS);
   if (there && !resumed && !(await isUnclaimed(token, path, script))) throw new CfError('multi_exists');
 
   onStep({ step: 'storage' });
@@ -195,7 +181,7 @@ async function logIn(worker: string, email: string, password: string): Promise<C
   return isGood(answer) ? cookiesOf(answer) : undefined;
 }
 
-function cookiesOf({ headers }: SiteAnswer): Credentials {
+function cookiesOf({ headers }: JsonAnswer): Credentials {
   const lines = [headers['set-cookie'] ?? []].flat();
   return { cookie: lines.map((line) => line.split(';', 1)[0]!.trim()).join('; ') };
 }
@@ -220,4 +206,4 @@ async function channelBase(worker: string, auth: Credentials): Promise<string> {
   }
 }
 
-const isGood = ({ status }: SiteAnswer) => status >= 200 && status < 300;
+const isGood = ({ status }: JsonAnswer) => status >= 200 && status < 300;

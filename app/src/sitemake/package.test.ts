@@ -6,7 +6,8 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Loopback, listen } from '../../../local/service/loopback.ts';
 import type { Snapshot } from '../../common/snapshot.ts';
 import { bundle, newFolder, packed } from './fixture.ts';
-import { checkBuf, cmp, extract, fetchPkg, pkgOf, type SitePackage, sigOk } from './package.ts';
+import { checkBuf, extract, fetchPkg, pkgOf, type SitePackage, sigOk } from './package.ts';
+import { cmp } from './rules.ts';
 import { unzip } from './zip.ts';
 
 vi.mock('electron', async () => (await import('./fixture.ts')).shellFor({ folder: '', encrypts: true }));

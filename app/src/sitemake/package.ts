@@ -40,16 +40,6 @@ export type Bundle = { dir: string; meta: SiteMeta };
 
 export const isVersion = (value: unknown): value is string => typeof value === 'string' && VER_RE.test(value);
 
-/** -1, 0 or 1: how two versions stand to each other. */
-export function cmp(a: string, b: string): number {
-  const [left, right] = [a.split('.'), b.split('.')];
-  for (const i of [0, 1, 2]) {
-    const difference = Number(left[i] ?? 0) - Number(right[i] ?? 0);
-    if (difference) return Math.sign(difference);
-  }
-  return 0;
-}
-
 /** What the snapshot announces, or null when any of it is out of order. */
 export function pkgOf(snapshot: Snapshot | null): SitePackage | null {
   const { v, url, size, sha256, sig, min, notes } = asRecord(snapshot?.site_pkg);
@@ -110,7 +100,7 @@ export async function extract(bytes: Buffer, v: string, dest: string): Promise<B
   await rm(dest, { recursive: true, force: true });
   for (const { file, content } of targets) {
     await mkdir(dirname(file), { recursive: true });
-    await writeFile(file, content);
+    await writeFile(file, content, { flush: true });
   }
   return { dir: dest, meta };
 }

@@ -1,12 +1,11 @@
 // The artist sites that were made or connected on this computer, and the Cloudflare tokens to update them with. A token
 // is kept only where the system can encrypt it.
-import { readdirSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
-import { safeStorage } from 'electron';
+import { readdirSync, rmSync } from 'node:fs';
 import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
+import { canKeepSecrets, keepSecret, readSecret } from '../base/secrets.ts';
 
 const FOLDER = 'cf';
-const LIST = 'sites.json';
+const LIST = `${FOLDER}/sites.json`;
 const ACCOUNT = /^[0-9a-f]{32}$/;
 const TOKEN_FILE = /^[0-9a-f]{32}\.bin$/;
 
@@ -26,7 +25,7 @@ export type StoredSite = {
 export const suAcc = (id: unknown): id is string => typeof id === 'string' && ACCOUNT.test(id);
 
 export function suSites(): StoredSite[] {
-  const list = readJson(stored(LIST));
+  const list = readJson(dataFile(LIST));
   if (!Array.isArray(list)) return [];
   return list.map(asRecord).flatMap(({ account_id, account_name, script, bucket, worker, url, at }) => {
     if (!suAcc(account_id) || typeof script !== 'string' || !script) return [];
@@ -35,15 +34,6 @@ export function suSites(): StoredSite[] {
     const names = { account_name: text(account_name), bucket: text(bucket), url: text(url, worker) };
     return [{ account_id, script, worker, ...names, at: Number(at) || 0 }];
   });
-}
-
-/** What is kept here belongs to a job on the artist's account, which a full disk must not fail. */
-function atBest(write: () => void) {
-  try {
-    write();
-  } catch {
-    // The next creation, connection or update writes it again.
-  }
 }
 
 /** Adds a site or renews its entry. */
@@ -64,29 +54,24 @@ export function suRemember(
     url: site.url || old?.url || worker,
     at: old?.at || Date.now(),
   };
-  atBest(() => writeAtomic(stored(LIST), JSON.stringify([...all.filter((one) => !isSame(one)), entry])));
+  try {
+    writeAtomic(dataFile(LIST), JSON.stringify([...all.filter((one) => !isSame(one)), entry]));
+  } catch {
+    // A full disk must not fail the job on the artist's account. The next one writes it again.
+  }
   if (token) suTokenSave(account_id, token);
 }
 
-export const suCanStore = () => safeStorage.isEncryptionAvailable();
+export const suCanStore = canKeepSecrets;
 
+/** An empty token deletes the stored one. */
 export function suTokenSave(account: string, token: string) {
-  if (!suAcc(account) || !token || !suCanStore()) return;
-  atBest(() => writeAtomic(stored(`${account}.bin`), safeStorage.encryptString(token)));
+  if (suAcc(account)) keepSecret(`${FOLDER}/${account}.bin`, token);
 }
 
 /** The stored token of the account, or an empty text. */
 export function suToken(account: string): string {
-  if (!suAcc(account) || !suCanStore()) return '';
-  try {
-    return safeStorage.decryptString(readFileSync(stored(`${account}.bin`)));
-  } catch {
-    return '';
-  }
-}
-
-export function suTokenDrop(account: string) {
-  if (suAcc(account)) atBest(() => rmSync(stored(`${account}.bin`), { force: true }));
+  return suAcc(account) ? readSecret(`${FOLDER}/${account}.bin`) : '';
 }
 
 export function suAnyToken(): boolean {
@@ -95,10 +80,8 @@ export function suAnyToken(): boolean {
 
 /** Deletes every stored token. */
 export function suForget() {
-  for (const name of files()) if (TOKEN_FILE.test(name)) rmSync(stored(name));
+  for (const name of files()) if (TOKEN_FILE.test(name)) rmSync(dataFile(`${FOLDER}/${name}`));
 }
-
-const stored = (name: string) => join(dataFile(FOLDER), name);
 
 function files(): string[] {
   try {

@@ -2,12 +2,13 @@
 // version that was there before is put back.
 import { setTimeout as pause } from 'node:timers/promises';
 import { asRecord } from '../base/files.ts';
-import { jsonOf, request } from '../base/http.ts';
+import { jsonOf, request, USER_AGENT } from '../base/http.ts';
 import { messageOf } from '../base/log.ts';
 import { begun, type LiveVersion, noteBegun } from './begun.ts';
 import { accounts, cf, isTokenRefused } from './cf.ts';
 import { deploy } from './deploy.ts';
-import { cmp, fetchPkg, isVersion, type SitePackage } from './package.ts';
+import { fetchPkg, isVersion, type SitePackage } from './package.ts';
+import { cmp } from './rules.ts';
 import { type StoredSite, suAcc } from './sites.ts';
 import { UpdError } from './upderror.ts';
 import { workerUrl } from './worker.ts';
@@ -31,7 +32,7 @@ export async function siteVersion(origin: string): Promise<SiteVersion> {
   try {
     const url = `${origin.replace(/\/+$/, '')}/api/version`;
     const answer = await request(url, {
-      headers: { accept: 'application/json' },
+      headers: { accept: 'application/json', 'User-Agent': USER_AGENT },
       cache: 'no-store',
       timeout: PROBE_MS,
     });

@@ -1,22 +1,23 @@
 // The page's requests for the versions of the member's sites: which are old, and the update itself.
-
-import { okSiteUrl } from '../account/channels.ts';
 import { pubMember } from '../account/member.ts';
 import { dataFile } from '../base/files.ts';
-import { USER_AGENT } from '../base/http.ts';
+import { okSiteUrl, USER_AGENT } from '../base/http.ts';
+import { makeMemo } from '../base/memo.ts';
 import { handle, push } from '../bridge/serve.ts';
 import { snapCache } from '../catalog/snapshot.ts';
 import { holdsWindow, workDone } from '../window/tray.ts';
 import { readMeta, siteDir } from './bundle.ts';
-import { cmp, fetchPkg, isVersion, pkgOf, pubKey, type SitePackage } from './package.ts';
-import { suAnyToken, suCanStore, suForget, suRemember, suSites, suToken, suTokenDrop, suTokenSave } from './sites.ts';
+import { fetchPkg, isVersion, pkgOf, pubKey, type SitePackage } from './package.ts';
+import { cmp } from './rules.ts';
+import { suAnyToken, suCanStore, suForget, suRemember, suSites, suToken, suTokenSave } from './sites.ts';
 import { codeOf, find, type SiteVersion, siteVersion, update } from './update.ts';
 
 const MEMO_MS = 10 * 60_000;
+const MOST_SITES = 200;
 /** The Worker's name where no bundle says it. */
 const SCRIPT = 'tvr-sites';
 
-const suVer = new Map<string, { at: number; answer: SiteVersion }>();
+const suVer = makeMemo<string, SiteVersion>(MEMO_MS, MOST_SITES);
 let suBusy = false;
 
 holdsWindow('sitemake', () => suBusy);
@@ -38,10 +39,10 @@ export async function suNewerBundle(): Promise<string | null> {
 }
 
 async function suVersion(address: string, force: boolean): Promise<SiteVersion> {
-  const known = suVer.get(address);
-  if (known && !force && Date.now() - known.at < MEMO_MS) return known.answer;
+  const known = force ? undefined : suVer.get(address);
+  if (known) return known;
   const answer = await siteVersion(address);
-  suVer.set(address, { at: Date.now(), answer });
+  suVer.set(address, answer);
   return answer;
 }
 
@@ -72,11 +73,11 @@ handle('siteUpd.run', async (account, given = '') => {
     const job = { site, token, pkg, cacheDir: dataFile('sitepkg'), ua: USER_AGENT };
     const done = await update(job, (step) => push('siteUpd.onStep', { step }));
     if (own) suTokenSave(account, own);
-    suVer.delete(site.worker);
+    suVer.forget((address) => address === site.worker);
     return done;
   } catch (error) {
     const code = codeOf(error);
-    if (code === 'token' && !own) suTokenDrop(account);
+    if (code === 'token' && !own) suTokenSave(account, '');
     const { detail } = error as { detail?: unknown };
     const more = detail ? { detail: String(detail).slice(0, 80) } : {};
     return { ok: false, error: code, ...more, canStore: suCanStore() };

@@ -4,6 +4,7 @@ import { createReadStream, createWriteStream, rmSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { net } from 'electron';
 import { USER_AGENT } from '../base/http.ts';
+import { isRecent } from '../base/memo.ts';
 
 const TELL_EVERY_MS = 120;
 /** For a file whose size nobody has told. */
@@ -54,7 +55,7 @@ export function downloadTo(
         hash.update(chunk);
         got += chunk.length;
         if (got > (size || MOST_BYTES)) return fail(new Error('size'));
-        if (Date.now() - told <= TELL_EVERY_MS) return;
+        if (isRecent(told, TELL_EVERY_MS)) return;
         told = Date.now();
         tell(got, total);
       });

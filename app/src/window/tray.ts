@@ -139,7 +139,11 @@ handle('toTray', () => {
   window.hide();
   if (!settings().seen.trayTip) {
     balloon(tt('trayTip'));
-    saveSettings({ seen: { trayTip: Date.now() } });
+    try {
+      saveSettings({ seen: { trayTip: Date.now() } });
+    } catch {
+      // On a full disk the tip comes again after the next start.
+    }
   }
   return true;
 });

@@ -67,9 +67,12 @@ test('when the window can’t be made, a plainer one takes its place under the s
   push('onTray', 'next');
   expect(window!.sent).toEqual([['onTray', 'next']]);
   expect(window!.opens({ url: 'https://elsewhere.example' })).toEqual({ action: 'deny' });
-  const leave = { url: 'https://elsewhere.example', preventDefault: vi.fn() };
+  const leave = { url: 'https://elsewhere.example', isMainFrame: true, preventDefault: vi.fn() };
   window!.webContents.emit('will-navigate', leave);
   expect(leave.preventDefault).toHaveBeenCalled();
+  const inFrame = { ...leave, isMainFrame: false, preventDefault: vi.fn() };
+  window!.webContents.emit('will-redirect', inFrame);
+  expect(inFrame.preventDefault).not.toHaveBeenCalled();
 
   system.windows = [];
   window!.emit('closed');

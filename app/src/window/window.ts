@@ -1,12 +1,13 @@
 // The main window: its place and look, and the rules that keep its page inside the program.
 import { pathToFileURL } from 'node:url';
-import { app, BrowserWindow, nativeTheme, screen, shell } from 'electron';
+import { app, BrowserWindow, nativeTheme, screen } from 'electron';
 import { dataFile, readJson, writeAtomic } from '../base/files.ts';
 import { fatal, messageOf, trace } from '../base/log.ts';
 import { APP_NAME, appIcon, shipped } from '../base/platform.ts';
 import { push } from '../bridge/serve.ts';
 import { hardQuit, quitAll } from '../program/quit.ts';
 import { holdMainWindow, mainWindow } from './mainwindow.ts';
+import { keepInside } from './outside.ts';
 import { takeShot } from './shot.ts';
 import { bgWork, trayShow, windowShown } from './tray.ts';
 import { DEF_H, DEF_W, fit as fitted, type Placement, toSave, unfitted } from './winbounds.ts';
@@ -109,26 +110,13 @@ function closed() {
   quitAll();
 }
 
-/** Loads the player page and keeps the window on it: everything else belongs into the browser. */
+/** Loads the player page and keeps the window on it. */
 function showPage(window: BrowserWindow) {
   const own = pathToFileURL(page()).href;
-  window.webContents.setWindowOpenHandler(({ url }) => {
-    openInBrowser(url);
-    return { action: 'deny' };
-  });
-  window.webContents.on('will-navigate', (event) => {
-    if (event.url.replace(/[?#].*$/s, '') === own) return;
-    event.preventDefault();
-    openInBrowser(event.url);
-  });
+  keepInside(window, (url) => url.replace(/[?#].*$/s, '') === own);
   window.loadFile(page()).catch((error) => {
     if (!hardQuit) fatal(error);
   });
-}
-
-/** Opens a web address in the default browser; addresses of any other kind are ignored. */
-export function openInBrowser(url: unknown) {
-  if (typeof url === 'string' && /^https?:\/\//i.test(url)) shell.openExternal(url).catch(() => {});
 }
 
 function winFit(): Placement {
