@@ -143,6 +143,30 @@ describe('the first drawing', () => {
     answer();
     await opened;
   });
+
+  test('stays until the picture that it is about has come, or for a moment', async () => {
+    let answer = () => {};
+    const held = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    let page!: Page;
+    const opened = visit(`/song/${idOf('Night Rain')}`, {}, async (made) => {
+      page = made;
+      await stopClock(made);
+      await made.route(`${SERVICE_ORIGIN}/img/**`, async (route) => {
+        await held;
+        await route.abort();
+      });
+    });
+    await expect.poll(() => page?.locator('.tvr-song-art').count(), SOON).toBe(1);
+    await page.waitForLoadState('domcontentloaded');
+    await page.clock.runFor(400);
+    expect(await page.locator('.tvr-song-actions').count()).toBe(0);
+    await page.clock.runFor(200);
+    await page.waitForSelector('.tvr-song-actions');
+    answer();
+    await opened;
+  });
 });
 
 test('moving about loads no page and asks the site for nothing', async () => {

@@ -6,6 +6,7 @@ import { setUpAdd } from './visitor/add.ts';
 import { setUpAlbums } from './visitor/albums.ts';
 import { loadFont } from './visitor/font.ts';
 import { setUpGames } from './visitor/games.ts';
+import { setUpGuestbook } from './visitor/guestbook.ts';
 import { setUpHero } from './visitor/hero.ts';
 import { setUpHome } from './visitor/home.ts';
 import { setUpLikes } from './visitor/likes.ts';
@@ -13,7 +14,7 @@ import { setUpLinks } from './visitor/links.ts';
 import { setUpLists } from './visitor/lists.ts';
 import { setUpLyrics } from './visitor/lyrics.ts';
 import { setUpMenu } from './visitor/menu.ts';
-import { setUpNavigation } from './visitor/navigation.ts';
+import { renderFirst, setUpNavigation } from './visitor/navigation.ts';
 import { contentClick, openPage, page } from './visitor/page.ts';
 import { setUpPlayer } from './visitor/player.ts';
 import { setUpPlays } from './visitor/plays.ts';
@@ -24,6 +25,8 @@ import { setUpVisualiser } from './visitor/visualiser.ts';
 
 /** Where another edition of the site keeps the data of large pages. */
 const DATA_FILE = /^\/[a-z0-9_.-]{1,40}\.json$/;
+/** Nobody waits longer for a picture before the page can be used. */
+const PICTURE_MS = 500;
 
 void boot();
 
@@ -33,7 +36,32 @@ async function boot(): Promise<void> {
   if (!element) return;
   const file = element.dataset['src'] ?? '';
   const data = DATA_FILE.test(file) ? await readFile(file) : (JSON.parse(element.textContent) as PageData);
+  await firstPictures();
   if (data) start(data);
+}
+
+/**
+ * Drawing the page keeps a phone busy for a good while. What the page is about is seen before that, as long as it comes in
+ * time.
+ */
+async function firstPictures(): Promise<void> {
+  const pictures = document.querySelectorAll<HTMLImageElement>('img[fetchpriority="high"]');
+  if (pictures.length === 0 || document.hidden) return;
+  const seen = Promise.allSettled(Array.from(pictures, (picture) => picture.decode())).then(nextFrame);
+  await Promise.race([seen, new Promise((resolve) => setTimeout(resolve, PICTURE_MS))]);
+}
+
+/** An observer is told of the frame while it is being made, and a message arrives when it is done. */
+function nextFrame(): Promise<unknown> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = resolve;
+    const observer = new IntersectionObserver(() => {
+      observer.disconnect();
+      port2.postMessage('');
+    });
+    observer.observe(document.body);
+  });
 }
 
 async function readFile(file: string): Promise<PageData | undefined> {
@@ -59,6 +87,7 @@ function start(data: PageData): void {
   setUpAlbums();
   setUpSong();
   setUpLinks();
+  setUpGuestbook();
   setUpHero();
   setUpHome();
   setUpMenu();
@@ -74,8 +103,7 @@ function start(data: PageData): void {
 async function showFirstView(): Promise<void> {
   await TVR.setLang(TVR.pickLang(page.data.site.default_lang));
   TVR.langSelect(languageBox(), () => render(true));
-  // Whoever has begun to read goes on at the same place.
-  render(true);
+  renderFirst();
   loadFont();
 }
 

@@ -27,11 +27,11 @@ const ADMIN = '/api/admin/';
 export async function api<T extends object = Raw>(
   method: string,
   path: string,
-  body?: Content | (() => Content | Promise<Content>),
+  body?: Content | (() => Content),
   type?: ContentType,
 ): Promise<T> {
   const send = async () => {
-    const content = await (typeof body === 'function' ? (body as () => Content | Promise<Content>)() : body);
+    const content = typeof body === 'function' ? (body as () => Content)() : body;
     try {
       return (await ask(path, { method, cache: 'no-store', ...packed(content, type) })) as T;
     } catch (error) {
@@ -58,7 +58,7 @@ const queues = new Map<string, Promise<unknown>>();
 export function saveNext<T extends object = Raw>(
   method: string,
   path: string,
-  body: () => Content | Promise<Content>,
+  body: () => Content,
   take: (answer: T) => void,
 ): Promise<T> {
   const before = queues.get(path) ?? Promise.resolve();

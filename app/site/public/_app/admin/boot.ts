@@ -117,8 +117,14 @@ function showLogin(message: string, above = false): void {
   $('login-msg').textContent = message;
   if (login.open) return;
   show('login');
-  if (above) login.showModal();
-  else login.show();
+  if (!above) {
+    login.show();
+    return;
+  }
+  // It is the same artist as before.
+  ($('login-email') as HTMLInputElement).value ||= $('acct-email').textContent;
+  login.showModal();
+  $('login-pw').focus();
 }
 
 screen.draw = render;

@@ -1,8 +1,9 @@
 // The page's three listeners. Panels are drawn from markup again and again, so no control has a handler of its own: a
 // click is found by its `data-act`, a form by its id, a changed control by its selector.
 import { render } from './frame.ts';
-import { errorText, fail } from './notices.ts';
+import { errorText, fail, hush } from './notices.ts';
 import { registered } from './registry.ts';
+import { S } from './state.ts';
 import { holdsText, sending } from './typing.ts';
 
 export function listen(): void {
@@ -51,15 +52,19 @@ async function send(form: HTMLFormElement, work: () => unknown): Promise<void> {
     return Boolean(place);
   };
   await whileBusy(form, async () => {
-    say('');
+    // What was wrong with the last try.
+    if (!say('')) hush();
     const saved = sending(form);
+    const wasIn = S.state !== null;
     button?.setAttribute('aria-busy', 'true');
     try {
       await work();
       saved();
       render();
     } catch (error) {
-      if (!say(errorText(error))) fail(error);
+      // A session that ended meanwhile is said by the login, and is no fault of what stands in the form.
+      const isOver = wasIn && !S.state;
+      if (!isOver && !say(errorText(error))) fail(error);
     } finally {
       button?.removeAttribute('aria-busy');
     }

@@ -43,7 +43,7 @@ export function applyTexts(root: ParentNode = document): void {
 }
 
 /** How the usage token is made, step by step. */
-export function tokenGuide() {
+function tokenGuide() {
   const [first, ...more] = [1, 2, 3, 4, 5].map((step) => t(`token.guide.${step}`));
   return html`<li>${first}<a class="btn small" href="${TOKEN_URL}" target="_blank" rel="noopener noreferrer" data-help="help.setup.token_open" data-help-after>${t('token.guide.open')} ↗</a></li>${more.map((text) => html`<li>${text}</li>`)}`;
 }
@@ -69,26 +69,28 @@ const loads = new Map<string, Promise<void>>();
 
 /** Loads the admin texts, English first, since it stands in for what another language lacks. */
 export async function galLang(): Promise<void> {
-  await pack('en');
-  if (TVR.lang !== 'en' && packs['lang-admin'].includes(TVR.lang)) await pack(TVR.lang);
+  await loadPack('lang-admin', 'en');
+  if (TVR.lang !== 'en' && packs['lang-admin'].includes(TVR.lang)) await loadPack('lang-admin', TVR.lang);
 }
 
-function pack(code: string): Promise<void> {
-  const load = loads.get(code) ?? request(code);
-  loads.set(code, load);
+/** Loads a file of texts, which puts itself where it belongs. One that fails is asked for again the next time. */
+export function loadPack(folder: 'lang-admin' | 'lang-help', code: string): Promise<void> {
+  const path = `/_app/${folder}/${code}.js`;
+  const load = loads.get(path) ?? request(path);
+  loads.set(path, load);
   return load;
 }
 
-function request(code: string): Promise<void> {
+function request(path: string): Promise<void> {
   return new Promise((resolve) => {
     const script = document.createElement('script');
     script.onload = () => resolve();
     script.onerror = () => {
-      loads.delete(code);
+      loads.delete(path);
       resolve();
     };
     setTimeout(resolve, PACK_MS);
-    script.src = `/_app/lang-admin/${code}.js?v=${GV}`;
+    script.src = `${path}?v=${GV}`;
     document.head.append(script);
   });
 }
@@ -103,7 +105,7 @@ export function nameFieldsInErrors(): void {
   };
 }
 
-export function extName(key: string): string {
+function extName(key: string): string {
   const field = S.state?.fields.doc?.fields.find((one) => one.key === key);
   return labelOf(field?.label, key);
 }

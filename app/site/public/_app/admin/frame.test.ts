@@ -1,6 +1,7 @@
 // What the frame promises to every section, tried on the section of `testing/probe.ts`.
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { soon } from '../testing/testsite.ts';
 import type {} from './exports.ts';
 import { type AdminSite, openAdminSite, withProbe } from './testing/adminsite.ts';
 import { faultsOf } from './testing/looks.ts';
@@ -14,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => admin.close());
 
 const openProbe = (phone = false) => admin.open('#probe', { phone, prepare: withProbe });
-const notice = (page: Page) => expect.poll(() => page.locator('#toast').textContent());
+const notice = (page: Page) => soon(() => page.locator('#toast').textContent());
 const focused = (page: Page) =>
   page.evaluate(() => {
     const { id, name, textContent } = document.activeElement as HTMLInputElement;
@@ -35,13 +36,13 @@ test('a session that ends under the artist takes nothing that was typed', async 
     (document.getElementById('words') as HTMLDialogElement).showModal();
     (document.getElementById('probe-form') as HTMLFormElement).requestSubmit();
   });
-  await expect.poll(() => page.locator('#login-msg').textContent()).toBe('Please log in again.');
+  await soon(() => page.locator('#login-msg').textContent()).toBe('Please log in again.');
   expect(await page.evaluate(() => TVR.admin.S.state)).toBeNull();
 
-  await page.fill('#login-email', 'mia@example.com');
-  await page.fill('#login-pw', 'abc123');
-  await page.click('#login-submit');
-  await expect.poll(() => page.locator('#login').isVisible()).toBe(false);
+  expect(await page.inputValue('#login-email')).toBe('mia@example.com');
+  await page.keyboard.type('abc123');
+  await page.keyboard.press('Enter');
+  await soon(() => page.locator('#login').isVisible()).toBe(false);
   expect(await page.inputValue('#words textarea')).toBe('Verse one');
   await page.keyboard.press('Escape');
   await page.locator('#probe-name').waitFor();
@@ -49,7 +50,7 @@ test('a session that ends under the artist takes nothing that was typed', async 
   expect(await page.inputValue('[name=about]')).toBe('Songs from the coast');
   expect(await page.inputValue('#probe-alone')).toBe('half a th');
   await page.click('#probe-form button');
-  await expect.poll(() => page.locator('#site-name').textContent()).toBe('Low Tide');
+  await soon(() => page.locator('#site-name').textContent()).toBe('Low Tide');
 });
 
 test('an answer that takes its time blocks nothing, and its form is sent once', async () => {
@@ -67,15 +68,15 @@ test('an answer that takes its time blocks nothing, and its form is sent once', 
   await page.fill('#probe-name', 'First');
   await page.press('#probe-name', 'Enter');
   await page.press('#probe-name', 'Enter');
-  await expect.poll(() => page.locator('#probe-form button').getAttribute('aria-busy')).toBe('true');
+  await soon(() => page.locator('#probe-form button').getAttribute('aria-busy')).toBe('true');
   await page.fill('[name=about]', 'Typed meanwhile');
   answer();
-  await expect.poll(() => page.locator('#site-name').textContent()).toBe('First');
+  await soon(() => page.locator('#site-name').textContent()).toBe('First');
   expect(sent).toBe(1);
   expect(await page.inputValue('[name=about]')).toBe('Typed meanwhile');
   expect(await focused(page)).toBe('about');
   await page.click('#probe-form button');
-  await expect.poll(() => sent).toBe(2);
+  await soon(() => sent).toBe(2);
 });
 
 test('without a network a switch goes back, a form keeps its text, and the artist stays in', async () => {
@@ -86,14 +87,14 @@ test('without a network a switch goes back, a form keeps its text, and the artis
   await notice(page).toBe('Network error. Check your connection and try again.');
   expect(await page.isChecked('#probe-likes')).toBe(true);
   await page.click('#probe-form button');
-  await expect.poll(() => page.locator('#probe-form [data-error]').textContent()).toContain('Network error.');
+  await soon(() => page.locator('#probe-form [data-error]').textContent()).toContain('Network error.');
   await page.click('#logout');
-  await expect.poll(() => page.locator('#logout').getAttribute('aria-busy')).toBeNull();
+  await soon(() => page.locator('#logout').getAttribute('aria-busy')).toBeNull();
   expect(await page.locator('#login').isVisible()).toBe(false);
 
   await page.context().setOffline(false);
   await page.click('#probe-likes');
-  await expect.poll(async () => (await admin.artist.get('/api/admin/state')).json.site.likes_off).toBe(true);
+  await soon(async () => (await admin.artist.get('/api/admin/state')).json.site.likes_off).toBe(true);
   expect(await page.inputValue('#probe-name')).toBe('Unsent');
   await page.click('#logout');
   await page.locator('#login').waitFor();
@@ -102,7 +103,7 @@ test('without a network a switch goes back, a form keeps its text, and the artis
 
 test('two windows and quick fingers change one list, and nothing is lost', async () => {
   const [one, two] = await Promise.all([openProbe(), openProbe()]);
-  const menus = (page: Page) => expect.poll(() => page.locator('#card-probe output').textContent());
+  const menus = (page: Page) => soon(() => page.locator('#card-probe output').textContent());
   await one.click('[data-id=pop]');
   await menus(one).toBe('pop');
   await two.click('[data-id=rock]');
@@ -175,6 +176,6 @@ test('the lines above the tabs say what there is to know', async () => {
   }
   await page.evaluate(() => TVR.admin.reload());
   await page.click('[data-act=terms-close]');
-  await expect.poll(async () => (await admin.artist.get('/api/admin/state')).json.site.terms_ack).toBe('2026-11-27');
+  await soon(async () => (await admin.artist.get('/api/admin/state')).json.site.terms_ack).toBe('2026-11-27');
   expect(await page.locator('#terms-note').isVisible()).toBe(false);
 });

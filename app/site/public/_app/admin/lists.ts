@@ -3,11 +3,11 @@
 import { html, type Markup } from '../../../../common/html.ts';
 import ownTools from '../ai-tools.json';
 import ownGenres from '../genres-sample.json';
-import { store, stored } from '../shared/store.ts';
+import { stored } from '../shared/store.ts';
 import { labelOf, t } from '../shared/texts.ts';
 import { screen } from './api.ts';
 import { onLoad } from './registry.ts';
-import { AI_TOOL, type AiTool, type Genre, type Raw, S } from './state.ts';
+import { AI_TOOL, type AiTool, type Genre, moodField, type Raw, S } from './state.ts';
 
 const GENRE = /^[a-z0-9_-]+$/;
 const WEB = /^https?:\/\//;
@@ -15,6 +15,7 @@ const TOOL_KEY = 'tvr_ai_tool';
 const USUAL_TOOL = 'suno';
 const MAX_TOOLS = 500;
 const NAME_MAX = 40;
+const MOODS_MAX = 5;
 const ASK_MS = 5000;
 /** The artist waits no longer than this for the service; its lists are taken when they come. */
 const PATIENCE_MS = 1000;
@@ -94,11 +95,22 @@ export function gName(key: string): string {
   return labelOf(S.gIdx?.[key]?.names, key);
 }
 
+export function genreOptions(keys: string[], selected = ''): Markup[] {
+  return keys.map((key) => html`<option value="${key}" ${key === selected && html`selected`}>${gName(key)}</option>`);
+}
+
 /** Options of all main genres, below one that asks to choose. */
-export function mainOptions(selected = ''): Markup {
-  return html`<option value="">${t('track.field.choose')}</option>${S.mains.map(
-    (key) => html`<option value="${key}" ${key === selected && html`selected`}>${gName(key)}</option>`,
-  )}`;
+export function mainOptions(selected?: string): Markup {
+  return html`<option value="">${t('track.field.choose')}</option>${genreOptions(S.mains, selected)}`;
+}
+
+export function moodName(key: string): string {
+  return labelOf(moodField()?.options?.find((option) => option.key === key)?.label, key);
+}
+
+/** Moods that a song can have. */
+export function moodMax(): number {
+  return moodField()?.max_select ?? MOODS_MAX;
 }
 
 /** Whose songs they are where nobody else is named. */
@@ -131,18 +143,10 @@ function displayName(type: 'language' | 'region', code: string): string | undefi
   }
 }
 
-export function aiName(id: string): string {
-  return id === 'other' ? t('ai_tool.other') : (S.aiIdx[id]?.name ?? id);
-}
-
 /** The AI tool to propose for new songs: the one chosen last, or the usual one. */
 export function aiPick(): string {
   const isOffered = (id: string) => S.aiIdx[id]?.hidden === false;
   return [stored(TOOL_KEY) ?? '', USUAL_TOOL, ...S.aiIds].find(isOffered) ?? '';
-}
-
-export function keepAiTool(id: string): void {
-  store(TOOL_KEY, id);
 }
 
 // The table of title codes is large and only uploads need it.

@@ -18,6 +18,8 @@ form('login-form', async () => {
     const tries = document.createElement('span');
     if (typeof left === 'number') tries.textContent = t('auth.left', { n: left });
     field('login-msg').replaceChildren(errorText(error), ' ', tries);
+    // What is typed next takes the place of the wrong one.
+    password.select();
     return;
   }
   password.value = '';

@@ -84,8 +84,6 @@ async function acknowledge(body: object, change: (state: AdminState) => void): P
   await api('PUT', '/api/admin/site', body).catch(() => {});
 }
 
-action('lang-fix', () => openTab('songs'));
-
 action('profile-go', () => {
   openTab('site');
   document.querySelector<HTMLElement>('[data-act="site-img"][data-kind="profile"]')?.click();

@@ -9,6 +9,9 @@ const ERROR_MS = 6000;
 const place = () => document.getElementById('toast');
 const notices = noticesIn(place);
 
+/** Takes the notice away that is shown. */
+export const hush = notices.clear;
+
 export function toast(text: string, isError = false): void {
   const element = place();
   // As a pop-over it lies above open dialogs, and above those opened since the last notice.

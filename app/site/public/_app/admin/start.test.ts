@@ -7,6 +7,7 @@ import { adminPass } from '../../../../../local/service/tokens.ts';
 import { type Site, startSite } from '../../../../../local/site/index.ts';
 import english from '../lang/en.json';
 import adminEnglish from '../lang-admin/en.json';
+import { soon } from '../testing/testsite.ts';
 import type {} from './exports.ts';
 import { type AdminSite, openAdminSite } from './testing/adminsite.ts';
 import { faultsOf } from './testing/looks.ts';
@@ -33,7 +34,7 @@ afterAll(() => Promise.all([admin.close(), fresh.stop(), cloudflare.close()]));
 
 test('a new site is set up at its front door, and opens without a login', async () => {
   const page = await admin.open('', { loggedOut: true, at: fresh.url });
-  const says = (id: string) => expect.poll(() => page.locator(`#${id}`).textContent());
+  const says = (id: string) => soon(() => page.locator(`#${id}`).textContent());
   const send = () => page.click('#su-submit');
   await page.locator('#setup').waitFor();
   expect(await faultsOf(page)).toEqual([]);
@@ -71,7 +72,7 @@ test('a new site is set up at its front door, and opens without a login', async 
   await page.keyboard.press('Space');
   await send();
   await page.waitForURL(`${fresh.url}/admin/`);
-  await expect.poll(() => page.locator('#acct-email').textContent()).toBe('ann@example.com');
+  await soon(() => page.locator('#acct-email').textContent()).toBe('ann@example.com');
   expect(await page.locator('#terms-note').isVisible()).toBe(false);
   await page.goto(fresh.url);
   expect(await page.locator('#tvr-content').count()).toBe(1);
@@ -84,14 +85,17 @@ test('wrong passwords are counted, and the text stays whole', async () => {
   await page.keyboard.press('Tab');
   await page.keyboard.type('wrong1');
   await page.keyboard.press('Enter');
-  const message = expect.poll(() => page.locator('#login-msg').textContent());
+  const message = soon(() => page.locator('#login-msg').textContent());
   await message.toBe('Wrong email or password. (4 tries left before a 15-minute lock)');
   expect(await page.inputValue('#login-pw')).toBe('wrong1');
+  // The next try takes its place.
+  await page.keyboard.type('wrong2');
+  expect(await page.inputValue('#login-pw')).toBe('wrong2');
   for (let left = 3; left >= 0; left--) {
     await page.click('#login-submit');
-    await expect
-      .poll(() => page.locator('#login-msg').textContent())
-      .toMatch(left > 0 ? `(${left} tries left` : 'Too many wrong tries. Try again in 15 minutes.');
+    await soon(() => page.locator('#login-msg').textContent()).toMatch(
+      left > 0 ? `(${left} tries left` : 'Too many wrong tries. Try again in 15 minutes.',
+    );
   }
 });
 
@@ -101,7 +105,7 @@ test('a pass in the address opens the screen once and is gone at once', async ()
   await page.locator('#app').waitFor();
   expect(page.url()).not.toContain('pass');
   const other = await admin.open(`#pass=${pass}`, { loggedOut: true });
-  await expect.poll(() => other.locator('#login-msg').textContent()).toBe(texts['err.auth.pass_used']!);
+  await soon(() => other.locator('#login-msg').textContent()).toBe(texts['err.auth.pass_used']!);
   expect(await other.locator('#login-form').isVisible()).toBe(true);
 });
 
@@ -117,17 +121,19 @@ const PARAMS = { min: 6, minutes: 15, left: 3, field: 'email', message: 'no' };
 
 test('every refusal has its text where the artist looks', async () => {
   expect(CODES).toContain('err.auth.locked');
-  const login = await admin.open('', { loggedOut: true });
+  const [login, setUp, account] = await Promise.all([
+    admin.open('', { loggedOut: true }),
+    admin.open('', { loggedOut: true, prepare: (page) => answer(page, 'auth/status', {}) }),
+    admin.open('#site'),
+  ]);
   await login.fill('#login-email', 'mia@example.com');
   await login.fill('#login-pw', 'abc123');
-  const setUp = await admin.open('', { loggedOut: true, prepare: (page) => answer(page, 'auth/status', {}) });
   await setUp.fill('#su-email', 'mia@example.com');
   for (const id of ['su-pw', 'su-pw2']) await setUp.fill(`#${id}`, 'abc123');
   await setUp.check('#su-age');
   await answer(setUp, 'setup/token-check', { account: { id: MAIN, name: 'Main' } });
   await setUp.fill('#su-token', 'token_token_token_token');
 
-  const account = await admin.open('#site');
   await account.fill('#ac-email', 'new@example.com');
   await account.fill('#ac-cur', 'abc123');
 
@@ -144,12 +150,12 @@ test('every refusal has its text where the artist looks', async () => {
   }
   await answer(setUp, 'setup/token-check', { ok: false, error: { code: 'err.cf.token_invalid' } }, 400);
   await setUp.fill('#su-token', 'another_token_another_token');
-  await expect.poll(() => setUp.locator('#su-token-state').textContent()).toBe(`✗ ${texts['err.cf.token_invalid']}`);
+  await soon(() => setUp.locator('#su-token-state').textContent()).toBe(`✗ ${texts['err.cf.token_invalid']}`);
 });
 
 test('nobody is said to be logged out before the site has answered', async () => {
   const page = await admin.open('', { prepare: (one) => one.route('**/api/auth/status', (route) => route.abort()) });
-  await expect.poll(() => page.locator('#trouble').innerText()).toContain(texts['err.network']);
+  await soon(() => page.locator('#trouble').innerText()).toContain(texts['err.network']);
   expect(await page.locator('#login').isVisible()).toBe(false);
   await page.unroute('**/api/auth/status');
   await page.click('#trouble-again');
@@ -157,15 +163,15 @@ test('nobody is said to be logged out before the site has answered', async () =>
 
   await answer(page, 'auth/status', { ok: false, error: { code: 'err.site.closed' } }, 410);
   await page.reload();
-  await expect.poll(() => page.locator('#trouble').innerText()).toBe(texts['err.site.closed']!);
+  await soon(() => page.locator('#trouble').innerText()).toBe(texts['err.site.closed']!);
 });
 
 test('what fails after a login is said in place of the loading line', async () => {
   const page = await admin.open('', { prepare: (one) => answer(one, 'admin/state', {}, 500) });
-  await expect.poll(() => page.locator('#panel').innerText()).toContain(texts['err.server']);
+  await soon(() => page.locator('#panel').innerText()).toContain(texts['err.server']);
   await page.unroute('**/api/admin/state');
   await page.click('#panel button');
-  await expect.poll(() => page.locator('#acct-email').textContent()).toBe('mia@example.com');
+  await soon(() => page.locator('#acct-email').textContent()).toBe('mia@example.com');
 });
 
 test('a service that is silent holds nobody up', async () => {
@@ -179,12 +185,14 @@ test('a service that is silent holds nobody up', async () => {
 /** Sends the form once for each code that the site refuses it with, and gives what its line says then. */
 async function sendRefused([form, line, codes, params]: readonly [string, string, readonly string[], object]) {
   const shown: string[] = [];
+  const { fetch } = window;
   for (const code of codes) {
     window.fetch = async () => Response.json({ ok: false, error: { code, params } }, { status: 400 });
     (document.getElementById(form) as HTMLFormElement).requestSubmit();
     while (document.getElementById(form)!.ariaBusy) await new Promise((resolve) => setTimeout(resolve));
     shown.push(document.getElementById(line)!.textContent ?? '');
   }
+  window.fetch = fetch;
   return shown;
 }
 

@@ -46,6 +46,7 @@ export interface Album {
   track_ids: string[];
   has_cover: boolean;
   cover_v: string;
+  cover_lg_v: string;
   tvr: boolean;
   hide: boolean;
   desc: string;
@@ -314,6 +315,7 @@ export function normAlbum(raw: Raw): Album {
     track_ids: list(raw['track_ids']),
     has_cover: Boolean(raw['has_cover']),
     cover_v: text(raw['cover_v']),
+    cover_lg_v: text(raw['cover_lg_v']),
     tvr: Boolean(raw['tvr']),
     hide: Boolean(raw['hide']),
     desc: text(raw['desc']),

@@ -8,11 +8,22 @@ export function makeDialog(className: string, content: Markup): HTMLDialogElemen
   const dialog = document.createElement('dialog');
   dialog.className = className;
   dialog.innerHTML = content.text;
-  dialog.addEventListener('click', ({ target }) => {
-    if (target === dialog || (target as Element).closest('[data-close]')) dialog.close();
+  // Whoever selects a text and lets go beside the box hasn't pressed there.
+  let beganBeside = false;
+  dialog.addEventListener('pointerdown', (event) => {
+    beganBeside = isBeside(dialog, event);
+  });
+  dialog.addEventListener('click', (event) => {
+    if ((beganBeside && isBeside(dialog, event)) || (event.target as Element).closest('[data-close]')) dialog.close();
   });
   document.body.append(dialog);
   return dialog;
+}
+
+/** Its own margin inside the box belongs to the dialog as well, and what surrounds the box has the same target. */
+export function isBeside(dialog: HTMLDialogElement, { target, clientX: x, clientY: y }: MouseEvent): boolean {
+  const { left, right, top, bottom } = dialog.getBoundingClientRect();
+  return target === dialog && (x < left || x >= right || y < top || y >= bottom);
 }
 
 /** `from` gets the focus back. */

@@ -26,17 +26,26 @@ export async function ask<T extends object>(path: string, { json, ...options }: 
     headers.set('content-type', 'application/json');
     options.body = JSON.stringify(json);
   }
-  const { status, ok, text } = await send(path, { credentials: 'same-origin', ...options, headers });
+  const { status, text } = await send(path, { credentials: 'same-origin', ...options, headers });
+  return readAnswer<T>(status, text);
+}
+
+/** What the site said, or what it refused. */
+export function readAnswer<T extends object>(status: number, text: string): Partial<T> {
   const said = readRecord(text);
-  if (ok && said['ok'] !== false) return said as Partial<T>;
+  if (isGood(status) && said['ok'] !== false) return said as Partial<T>;
   const { code, params } = (said['error'] ?? {}) as SiteError;
   throw new Refusal(status, code ?? (status === 404 ? 'err.not_found' : 'err.server'), params ?? {});
 }
 
-async function send(path: string, options: RequestInit): Promise<{ status: number; ok: boolean; text: string }> {
+export function isGood(status: number): boolean {
+  return status >= 200 && status < 300;
+}
+
+async function send(path: string, options: RequestInit): Promise<{ status: number; text: string }> {
   try {
     const answer = await fetch(path, options);
-    return { status: answer.status, ok: answer.ok, text: await answer.text() };
+    return { status: answer.status, text: await answer.text() };
   } catch {
     throw new Refusal(0, 'err.network');
   }

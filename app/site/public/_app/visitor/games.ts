@@ -1,6 +1,7 @@
 // The mini-games, played on the large picture of the player while the music goes on. Their script is fetched on the first
 // press only.
 import { html } from '../../../../common/html.ts';
+import { icon } from '../shared/icons.ts';
 import { page } from './page.ts';
 import { currentSong, openFull } from './player.ts';
 import { vizLevels } from './visualiser.ts';
@@ -38,7 +39,7 @@ let loading: Promise<boolean> | undefined;
 
 export function setUpGames(): void {
   if (!isFolder(page.data.games, 'games')) return;
-  const button = (name: string) => html`<button type="button" class="${name}">🎮</button>`.text;
+  const button = (name: string) => html`<button type="button" class="${name}">${icon('game')}</button>`.text;
   document.querySelector('.tvr-fp-art')?.insertAdjacentHTML('beforeend', button('tvr-fp-game'));
   page.player
     ?.querySelector('.tvr-player-right')

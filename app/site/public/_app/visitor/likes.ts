@@ -16,6 +16,8 @@ const SONG = /^[a-z0-9_-]{1,64}$/;
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const SERVICE = /^https:\/\/[^\s"'<>]+\/api\/v1\/likes$/;
 const SITE_ID = /^s_[a-z0-9]{4,20}$/;
+/** Counts from here on need more room. */
+const LONG = 1000;
 /** A press that is taken back within this time never leaves the browser. */
 const SEND_AFTER_MS = 700;
 
@@ -78,7 +80,7 @@ function faceOf(id: string): { className: string; label: string; content: Markup
   return {
     className: isOn ? 'is-on' : '',
     label: count ? `${label} (${fmtCount(count)})` : label,
-    content: html`${icon(isOn ? 'heart-fill' : 'heart')}${count !== 0 && html`<span class="tvr-like-n">${fmtCount(count)}</span>`}`,
+    content: html`${icon(isOn ? 'heart-fill' : 'heart')}${count !== 0 && html`<span class="tvr-like-n${count >= LONG && ' is-long'}">${fmtCount(count)}</span>`}`,
   };
 }
 

@@ -26,6 +26,8 @@ import {
 import { playsCell } from './plays.ts';
 
 const PAGE = 10;
+/** With the gap below it. A skin may have another one. */
+const ROW_HEIGHT = 64;
 /** So many pictures load at once, the others when they come near. */
 const EAGER = 6;
 /** How far below the window the next rows are fetched. */
@@ -51,7 +53,10 @@ export function setUpLists(): void {
     lists = [];
     pictures = 0;
   });
-  afterRender(watchEnds);
+  afterRender(() => {
+    growTo(page.reach);
+    watchEnds();
+  });
   onContentClick('[data-load-more]', (button) => loadMore(Number(button.dataset['loadMore']), true));
   onContentClick('[data-sort]', (button) => {
     if (!button.classList.contains('is-on')) resort(button.dataset['sort']!);
@@ -146,13 +151,23 @@ function thumbnail(song: PageTrack): Markup | undefined {
 
 // Paging
 
-function loadMore(number: number, focus: boolean): void {
+/** Whoever was far down in a list finds it as long as it was. */
+function growTo(place: number): void {
+  for (const end of page.content?.querySelectorAll<HTMLElement>('.tvr-load') ?? []) {
+    const missing = () => place + innerHeight - document.documentElement.scrollHeight;
+    while (end.isConnected && missing() > 0) {
+      loadMore(Number(end.dataset['load']), false, PAGE * Math.ceil(missing() / PAGE / ROW_HEIGHT));
+    }
+  }
+}
+
+function loadMore(number: number, focus: boolean, count = PAGE): void {
   const list = lists[number];
   const rows = page.content?.querySelector<HTMLElement>(`[data-list="${number}"]`);
   const end = page.content?.querySelector<HTMLElement>(`[data-load="${number}"]`);
   if (!list || !rows || list.shown >= list.songs.length) return;
   const from = list.shown;
-  list.shown = Math.min(from + PAGE, list.songs.length);
+  list.shown = Math.min(from + count, list.songs.length);
   const added = list.songs.slice(from, list.shown).map((song, i) => row(song, from + i));
   rows.insertAdjacentHTML('beforeend', html`${added}`.text);
   if (end) {

@@ -48,13 +48,15 @@ export function srtText(srt: string): string {
     .split(/\n{2,}/);
   return blocks
     .flatMap((block) => block.split('\n'))
-    .filter((line) => !/^\s*\d*\s*$/.test(line) && !line.includes('-->'))
-    .map((line) =>
-      line
-        .replace(/<[^>]*>/g, '')
-        .replace(/\{\\[^}]*\}/g, '')
-        .trim(),
-    )
+    .filter((line) => !/^\d*$/.test(line.trim()) && !line.includes('-->'))
+    .map((line) => withoutMarks(line).trim())
     .filter(Boolean)
     .join('\n');
+}
+
+/** A mark without an end stays as it is. To look for each one's end would take seconds in a line full of them. */
+function withoutMarks(line: string): string {
+  return line
+    .replace(/<[^>]*(>?)/g, (mark, end) => (end ? '' : mark))
+    .replace(/\{\\[^}]*(\}?)/g, (mark, end) => (end ? '' : mark));
 }

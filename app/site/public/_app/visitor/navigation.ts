@@ -2,6 +2,8 @@
 import { hasPaths, link, readHash, readPath } from './address.ts';
 import { drawnAddress, render } from './render.ts';
 
+/** Scrolling has come to its end by then. */
+const SCROLLED_MS = 100;
 /** Views whose old hash addresses have become paths. */
 const UPGRADED = ['', 'tracks', 'albums', 'album', 'm', 'song'];
 
@@ -11,6 +13,7 @@ export function go(address: string): void {
     location.hash = address.replace(/^\/?#?/, '#');
     return;
   }
+  keepPlace();
   try {
     history.pushState(null, '', address);
   } catch {
@@ -37,9 +40,36 @@ export function setUpNavigation(): void {
   for (const change of ['popstate', 'hashchange']) {
     addEventListener(change, () => {
       // A changed hash is told twice.
-      if (location.href !== drawnAddress()) render();
+      if (location.href !== drawnAddress()) render(false, keptPlace());
     });
   }
+  let scrolled: ReturnType<typeof setTimeout>;
+  const keepSoon = () => {
+    clearTimeout(scrolled);
+    scrolled = setTimeout(keepPlace, SCROLLED_MS);
+  };
+  addEventListener('scroll', keepSoon, { passive: true });
+}
+
+/** Draws over what the server drew. Whoever has begun to read goes on at the same place. */
+export function renderFirst(): void {
+  // After a reload the browser gets no further down than the server's few rows reach.
+  const isHeld = scrollY === 0 || scrollY + innerHeight >= document.documentElement.scrollHeight - 1;
+  render(true, (isHeld && keptPlace()) || scrollY);
+  keepPlace();
+}
+
+/** Notes in the present step of the history how far down the visitor is: Back leads there again. */
+function keepPlace(): void {
+  try {
+    history.replaceState({ ...history.state, place: scrollY }, '');
+  } catch {
+    // Then Back leads to the beginning of the view.
+  }
+}
+
+function keptPlace(): number | undefined {
+  return (history.state as { place?: number } | null)?.place;
 }
 
 function upgradeHash(): void {

@@ -33,6 +33,8 @@ interface Page {
   narrow: MediaQueryList;
   /** The visitor asked for less motion. */
   still: MediaQueryList;
+  /** How far down the view being drawn will be looked at. */
+  reach: number;
   /** Where pictures come from when the page is shown under another address; else empty. */
   origin: string;
 }
@@ -56,6 +58,7 @@ export function openPage(data: PageData): void {
     player: document.getElementById('tvr-player'),
     narrow: matchMedia(NARROW),
     still: matchMedia(STILL),
+    reach: 0,
     origin: relayedOrigin(document.documentElement.getAttribute('data-tvr-o') ?? ''),
   } satisfies Page);
   if (page.content) page.content.tabIndex = -1;

@@ -9,9 +9,10 @@ export function drawnAddress(): string {
   return drawn;
 }
 
-/** With `keep` the page stays scrolled as it is. */
-export function render(keep = false): void {
+/** With `keep` the page stays scrolled as it is. `place` is where it goes when not to the beginning of the view. */
+export function render(keep = false, place = keep ? scrollY : undefined): void {
   runLeaveSteps();
+  page.reach = place ?? 0;
   drawn = location.href;
   const asked = current();
   const at = views.has(asked.view) ? asked : { ...asked, view: '' };
@@ -27,7 +28,7 @@ export function render(keep = false): void {
   view.drawn?.();
   // Whoever goes on by keyboard begins at the new view, not at the head of the page.
   if (hadFocus) page.content?.focus({ preventScroll: true });
-  if (!keep) scrollTo(0, at.view ? heroEnd() : 0);
+  scrollTo(0, place ?? (at.view ? heroEnd() : 0));
 }
 
 function titleOf({ title, subtitle }: View): string {

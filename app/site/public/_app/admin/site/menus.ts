@@ -6,10 +6,11 @@ import { Refusal } from '../../shared/request.ts';
 import { t, tn } from '../../shared/texts.ts';
 import { saveNext } from '../api.ts';
 import { render, renderCard } from '../frame.ts';
-import { gName, mainOptions } from '../lists.ts';
+import { genreOptions, gName, mainOptions } from '../lists.ts';
 import { toast } from '../notices.ts';
 import { action, card, change, form, tab } from '../registry.ts';
 import { loaded, loadedUi, S, type Ui } from '../state.ts';
+import { moved } from './save.ts';
 
 const MAX = 30;
 const LABEL_MAX = 30;
@@ -17,6 +18,7 @@ const LABEL_MAX = 30;
 /** What the form holds: a new menu, or one of the list. */
 let inForm: Partial<PageMenu> = {};
 
+const byId = (dataset: DOMStringMap) => (menu: PageMenu) => menu.id === dataset['id'];
 const field = (id: string) => document.getElementById(id) as HTMLInputElement | HTMLSelectElement;
 const keyOf = ({ main = '', sub }: Partial<PageMenu>) => sub || main;
 const nameOf = (menu: PageMenu) => menu.label || gName(keyOf(menu));
@@ -58,9 +60,7 @@ card('menus', {
 
 function subOptions(main: string | undefined, chosen: string | undefined): Markup {
   if (!main) return html`<option value="">${t('menu.choose_main_first')}</option>`;
-  return html`<option value="">${t('menu.sub_all', { genre: gName(main) })}</option>${subsOf(main).map(
-    (key) => html`<option value="${key}" ${key === chosen && html`selected`}>${gName(key)}</option>`,
-  )}`;
+  return html`<option value="">${t('menu.sub_all', { genre: gName(main) })}</option>${genreOptions(subsOf(main), chosen)}`;
 }
 
 change<HTMLSelectElement>('#m-main, #m-sub', ({ id, value }) => {
@@ -99,7 +99,7 @@ function row(menu: PageMenu, i: number, { length }: readonly PageMenu[]): Markup
 
 /** Another window may have changed the list meanwhile: then the same is done to that one. */
 async function saveMenus(changed: (menus: PageMenu[]) => PageMenu[]): Promise<void> {
-  const body = () => ({ menus: changed([...loadedUi().menus]), etag: loadedUi().etag });
+  const body = () => ({ menus: changed(loadedUi().menus), etag: loadedUi().etag });
   await saveNext<Ui>('PUT', '/api/admin/menus', body, (ui) => {
     S.ui = ui;
   });
@@ -141,23 +141,14 @@ function newId(): string {
 }
 
 action('menu-edit', ({ dataset }) => {
-  openForm({ ...loadedUi().menus.find(({ id }) => id === dataset['id']) });
+  openForm({ ...loadedUi().menus.find(byId(dataset)) });
   scrollTo({ top: 0 });
 });
 action('menu-cancel', () => openForm({}));
-action('menu-up', ({ dataset }) => saveMenus((menus) => moved(menus, dataset['id']!, -1)));
-action('menu-down', ({ dataset }) => saveMenus((menus) => moved(menus, dataset['id']!, 1)));
+action('menu-up', ({ dataset }) => saveMenus((menus) => moved(menus, byId(dataset), -1)));
+action('menu-down', ({ dataset }) => saveMenus((menus) => moved(menus, byId(dataset), 1)));
 action('menu-del', async ({ dataset }) => {
-  const menu = loadedUi().menus.find(({ id }) => id === dataset['id']);
+  const menu = loadedUi().menus.find(byId(dataset));
   if (!menu || !confirm(t('menu.delete.confirm', { name: nameOf(menu) }))) return;
   await saveMenus((menus) => menus.filter(({ id }) => id !== menu.id));
 });
-
-/** Changes places with its neighbour, if there is one. */
-function moved(menus: PageMenu[], id: string, by: 1 | -1): PageMenu[] {
-  const at = menus.findIndex((menu) => menu.id === id);
-  const neighbour = menus[at + by];
-  if (at < 0 || !neighbour) return menus;
-  [menus[at], menus[at + by]] = [neighbour, menus[at]!];
-  return menus;
-}

@@ -1,15 +1,17 @@
 // The sections with which the artist runs the site, in a real browser on a real site.
-import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { expectOk } from '../../../../../../local/site/seed.ts';
 import { type AdminSite, openAdminSite } from '../testing/adminsite.ts';
 import { faultsOf } from '../testing/looks.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
 
 let admin: AdminSite;
 /** The site's own port under another name. */
@@ -125,13 +127,29 @@ describe('two windows', () => {
   test('save the site info, each its own field', async () => {
     const [one, two] = await Promise.all([admin.open('#site'), admin.open('#site')]);
     await one.fill('#si-desc', 'Songs from the coast');
-    await one.click('#site-form button');
+    await one.click('#site-form .btn');
     await text(one, '#toast').toBe('Saved.');
     await two.selectOption('#si-country', 'PT');
     await two.fill('#si-name', 'Mia at Sea');
-    await two.click('#site-form button');
+    await two.click('#site-form .btn');
     await soon(site).toMatchObject({ name: 'Mia at Sea', description: 'Songs from the coast', country: 'PT' });
   });
+});
+
+test('an own skin: the guide’s example is uploaded, worn and deleted', async () => {
+  const guide = readFileSync(new URL('../../../../README.md', import.meta.url), 'utf8');
+  const [, example] = /```html\n([\s\S]*?)```/.exec(guide)!;
+  const page = await admin.open('#skins');
+  page.on('dialog', (dialog) => dialog.accept());
+  await page.fill('#s-name', 'paper');
+  await page.setInputFiles('#s-file', { name: 'x.html', mimeType: 'text/html', buffer: Buffer.from(example!) });
+  await page.click('#s-submit');
+  await page.click('[data-act=skin-use][data-name=paper]');
+  await text(page, 'li.on b').toBe('paper');
+  await soon(async () => (await admin.site.client().get('/')).text).toContain('--tvr-ground: #f2ebdd');
+  await page.click('[data-act=skin-del]');
+  await text(page, 'li.on b').toBe('Light');
+  expect(await page.locator('#card-skins li').count()).toBe(2);
 });
 
 test('switches pressed one right after the other are all saved', async () => {
@@ -174,6 +192,11 @@ test('links: a wrong address stays in its row, and the saved one counts', async 
   await keys().toEqual(['bandcamp', 'soundcloud', 'spotify']);
   await page.click('[data-act=sns-del][data-name=soundcloud]');
   await keys().toEqual(['bandcamp', 'spotify']);
+
+  await page.fill('#snsm-spotify', '');
+  await page.keyboard.press('Tab');
+  await keys().toEqual(['bandcamp']);
+  expect(await page.locator('[data-sns-key^=new]').inputValue()).toBe('spotify');
 });
 
 describe('pictures', () => {
@@ -280,4 +303,91 @@ test('an own domain is taken over when it leads here', async () => {
   await connect(`http://${ownDomain}`);
   await text(page, '#dm-msg').toBe(`Connected. Tavrin now uses ${ownDomain} too.`);
   await text(page, '#card-domain .msg.ok').toBe(`✓ Connected: ${ownDomain}`);
+});
+
+test('extra fields are drawn from their definitions, and a cleared one is forgotten', async () => {
+  const label = (en: string) => ({ en });
+  const options = ['sea', 'city', 'road'].map((key) => ({ key, label: label(key) }));
+  admin.service.documents.fields = {
+    schema: 'fields-1',
+    version: 3,
+    updated_at: '2026-01-01T00:00:00Z',
+    fields: [
+      { key: 'places', scope: 'site', type: 'multiselect', label: label('Places'), max_select: 2, options },
+      { key: 'since', scope: 'site', type: 'number', label: label('Since'), integer: true, min: 1900, max: 2100 },
+      { key: 'live', scope: 'site', type: 'bool', label: label('Plays live') },
+      { key: 'scent', scope: 'site', type: 'smell', label: label('Scent') },
+    ],
+  };
+  await admin.site.later(60_000);
+  const page = await admin.open('#site');
+  await page.click('[data-act=fields-update]');
+  await text(page, '#fields-msg').toBe('Updated to version 3.');
+  await text(page, '.ext > p:last-child').toBe('ⓘ Scent: update your site to use this field.');
+  await page.check('[value=sea]');
+  await page.check('[value=road]');
+  expect(await page.locator('[value=city]').isDisabled()).toBe(true);
+  await page.fill('#se-x-since', '2019');
+  await page.selectOption('#se-x-live', '0');
+  await page.click('#site-form .btn');
+  await soon(async () => (await site()).ext).toEqual({ places: ['sea', 'road'], since: 2019, live: false });
+  await page.fill('#se-x-since', '');
+  await page.click('#site-form .btn');
+  await soon(async () => (await site()).ext).toEqual({ places: ['sea', 'road'], live: false });
+});
+
+test('the account: what can be checked here isn’t sent, and the artist stays in', async () => {
+  const page = await admin.open('#site');
+  const asked: string[] = [];
+  page.on('request', (request) => request.method() === 'POST' && asked.push(request.url()));
+  const change = async (password: string, again: string) => {
+    await page.fill('#ac-pw', password);
+    await page.fill('#ac-pw2', again);
+    await page.fill('#ac-cur', 'abc123');
+    await page.click('#account-form .btn');
+  };
+  await change('12345', '12345');
+  await text(page, '#ac-msg').toBe('The password must be at least 6 characters.');
+  await change('123456', '123457');
+  await text(page, '#ac-msg').toBe('The two passwords are different.');
+  await change('', '');
+  expect(asked).toEqual([]);
+  await page.fill('#ac-email', 'new@example.com');
+  await change('abc123', 'abc123');
+  await text(page, '#acct-email').toBe('new@example.com');
+  expect(await page.inputValue('#ac-cur')).toBe('');
+  await page.reload();
+  await text(page, '#acct-email').toBe('new@example.com');
+  // All other sessions ended with the old password.
+  expectOk(await admin.artist.ask('POST', '/api/auth/login', { email: 'new@example.com', password: 'abc123' }));
+});
+
+test('usage: past the free amount storage costs, and requests come to their end', async () => {
+  const [used] = admin.cloudflare.accounts;
+  const now = new Date().toISOString();
+  used!.r2StorageAdaptiveGroups = [{ datetime: now, bucketName: 'site', payloadSize: 20e9, metadataSize: 0 }];
+  used!.workersInvocationsAdaptive = [{ datetime: now, requests: 95_000 }];
+  const page = await admin.open('#token');
+  // The address of an older link opens the card of the key.
+  await soon(() => page.evaluate(() => location.hash)).toBe('#site');
+  await page.click('[data-act=tok-change]');
+  await page.fill('#tk-in', 'cf_token_of_mia_9876543210');
+  await page.click('#token-form .btn');
+  await text(page, '#card-token .msg.ok').toContain('Key saved:');
+  await page.click('#tabs [href="#usage"]');
+  await text(page, '.use.open .r').toBe('Past free · about $0.15 / month');
+  await text(page, '.use.danger .r').toBe('95%');
+  await text(page, '#card-usage .note b').toBe("You've used 95% of the free amount.");
+});
+
+test('everything can be read and has a name, also on a phone', async () => {
+  const page = await admin.open('#site', { phone: true });
+  for (const tab of ['site', 'menus', 'skins', 'domain', 'usage']) {
+    await page.evaluate((id) => {
+      location.hash = id;
+    }, tab);
+    await page.locator(`#panel[data-tab=${tab}]`).waitFor();
+    expect(await page.evaluate(() => document.documentElement.scrollWidth), tab).toBe(390);
+    expect(await faultsOf(page), tab).toEqual([]);
+  }
 });

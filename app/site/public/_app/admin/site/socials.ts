@@ -8,9 +8,9 @@ import { t } from '../../shared/texts.ts';
 import type { SiteError } from '../../shared/tvr.ts';
 import { renderCard } from '../frame.ts';
 import { toast } from '../notices.ts';
-import { action, card, change, onLogout } from '../registry.ts';
+import { action, card, change } from '../registry.ts';
 import { loaded, S, type SocialLink, type SocialNetwork } from '../state.ts';
-import { saveList } from './save.ts';
+import { moved, saveList } from './save.ts';
 
 const SPRITE = '/_app/socials.svg';
 
@@ -28,8 +28,6 @@ const drafts = new Map<string, Draft>();
 /** On their way to the site, and shown already. */
 const pending: Change[] = [];
 let added = 0;
-
-onLogout(() => drafts.clear());
 
 const networkOf = (key: string) => S.socials.find((network) => network.key === key);
 const isBig = (key: string) => Boolean(networkOf(key)?.big);
@@ -132,6 +130,8 @@ async function snsChanged(name: string, { key, url: typed }: Draft): Promise<voi
   const normal = linkOn(networkOf(key), url);
   drafts.set(name, { key, url, error: key && url && !normal ? errorOf(key, url) : undefined });
   if (!url && saved) {
+    // Another address may follow.
+    if (!isBig(name)) drafts.set(`new${++added}`, { key, url });
     await snsSave((list) => list.filter((link) => link.key !== name), name);
   } else if (!url && isBig(name)) {
     drafts.delete(name);
@@ -192,15 +192,11 @@ action('sns-del', async ({ dataset }) => {
   else renderCard('sns');
 });
 
-action('sns-up', ({ dataset }) => snsSave((list) => moved(list, dataset['name']!, -1)));
-action('sns-down', ({ dataset }) => snsSave((list) => moved(list, dataset['name']!, 1)));
+action('sns-up', ({ dataset }) => snsSave((list) => movedMore(list, dataset['name']!, -1)));
+action('sns-down', ({ dataset }) => snsSave((list) => movedMore(list, dataset['name']!, 1)));
 
 /** Changes places with its neighbour among the other networks. */
-function moved(list: SocialLink[], name: string, by: 1 | -1): SocialLink[] {
-  const others = list.filter(({ key }) => !isBig(key));
-  const at = others.findIndex(({ key }) => key === name);
-  const neighbour = others[at + by];
-  if (at < 0 || !neighbour) return list;
-  [others[at], others[at + by]] = [neighbour, others[at]!];
-  return [...list.filter(({ key }) => isBig(key)), ...others];
+function movedMore(list: SocialLink[], name: string, by: 1 | -1): SocialLink[] {
+  const more = list.filter(({ key }) => !isBig(key));
+  return [...list.filter(({ key }) => isBig(key)), ...moved(more, ({ key }) => key === name, by)];
 }

@@ -1,5 +1,6 @@
 // What visitors see of the site, one switch a card. A switch saves at once.
 import { html, type Insertable, type Markup } from '../../../../../common/html.ts';
+import { icon } from '../../shared/icons.ts';
 import { t } from '../../shared/texts.ts';
 import { api } from '../api.ts';
 import { renderCard } from '../frame.ts';
@@ -9,7 +10,7 @@ import { type AdminState, S, type SiteSettings } from '../state.ts';
 import { saveSite } from './save.ts';
 
 /** How often the songs were played, as the site counts it. */
-export interface Plays {
+interface Plays {
   /** Whether the site can count. */
   on: boolean;
   likes?: boolean;
@@ -37,9 +38,15 @@ type Id = keyof typeof SWITCHES;
 /** The switch with what it means. */
 export function switchFor(id: Id, site: SiteSettings): Markup {
   return html`<div>
-    <label class="switch"><input type="checkbox" data-switch="${id}" ${SWITCHES[id].isOn(site) && html`checked`}><span data-help="help.site.${id}_switch">${t(`${id}.card.switch`)}</span></label>
+    <label class="switch"><input type="checkbox" data-switch="${id}" ${SWITCHES[id].isOn(site) && html`checked`}><span data-help="help.site.${id}_switch">${named(t(`${id}.card.switch`))}</span></label>
     ${muted(`${id}.card.help`)}
   </div>`;
+}
+
+/** The sign of the games is drawn like all others. */
+function named(text: string): Insertable {
+  const [before, after] = text.split('🎮');
+  return after === undefined ? text : html`${before}${icon('game', 'sic')}${after}`;
 }
 
 change('[data-switch]', async ({ dataset, checked }) => {

@@ -157,7 +157,7 @@ function percent(pct: number, used: number): string {
   return pct < 0.1 && used > 0 ? '<0.1' : pct.toFixed(pct < 10 ? 1 : 0);
 }
 
-export function money(dollars: number): string {
+function money(dollars: number): string {
   if (dollars < 0.01) return '<$0.01';
-  return dollars < 10 ? `$${dollars.toFixed(2)}` : `$${Math.round(dollars).toLocaleString()}`;
+  return dollars < 10 ? `$${dollars.toFixed(2)}` : `$${fmtNum(Math.round(dollars))}`;
 }

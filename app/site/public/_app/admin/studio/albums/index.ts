@@ -10,6 +10,7 @@ import { toast } from '../../notices.ts';
 import { action, change as onChange, tab } from '../../registry.ts';
 import { editImage, pickImage } from '../../site/pictures/images.ts';
 import { type Album, albumById, S } from '../../state.ts';
+import { closeBox } from '../songs/box.ts';
 import { ALB_MAX, ALB_PUB_MIN, byNew, countOf, visBtn, visOf } from '../songs/catalog.ts';
 import { filter } from '../songs/filter.ts';
 import { onDrop, putPair } from '../songs/picture.ts';
@@ -34,16 +35,15 @@ tab({
     <div class="stu-head"><h2>${t('studio.tab.albums')}</h2><span class="muted">${albums.length}</span><button type="button" class="btn small primary" data-act="alb-new">${icon('plus', 'sic')}${t('studio.alb_new')}</button></div>
     <p class="muted stu-rule">${rule()} ${t('studio.alb_one')}</p>
     ${albums.length > 0 ? byNew(albums).map(albumRow) : html`<p class="muted">${t('studio.no_albums')}</p>`}`,
-  leave: () => document.querySelector<HTMLDialogElement>('dialog.stu-box')?.close(),
+  leave: closeBox,
 });
 
 function albumRow(album: Album): Markup {
-  const { id, title, desc, lang, has_cover, cover_v } = album;
+  const { id, title, desc, lang, has_cover } = album;
   const isOpen = id === open;
-  const cover = `/c/${encodeURIComponent(id)}${cover_v && `?v=${cover_v}`}`;
   return html`<section class="stu-alb ${isOpen && 'open'}" aria-label="${title}">
     <button type="button" class="stu-cov" data-act="cov" data-drop="cover" data-id="${id}" title="${t('studio.prof_tip')}" aria-label="${`${t('studio.prof_tip')}: ${title}`}">${
-      has_cover ? html`<img src="${cover}" alt="" loading="lazy">` : icon('album', 'sic')
+      has_cover ? html`<img src="${coverUrl(album, isOpen)}" alt="" loading="lazy">` : icon('album', 'sic')
     }</button>
     <div class="stu-albname">${titleOf(album)}
       <input id="desc-${id}" class="a-desc" data-id="${id}" maxlength="${DESC_MAX}" value="${desc}" placeholder="${t('studio.alb_desc')}" aria-label="${t('studio.alb_desc')}" autocomplete="off"></div>
@@ -55,6 +55,12 @@ function albumRow(album: Album): Markup {
     <button type="button" class="btn small danger" data-act="a-del" data-id="${id}" aria-label="${`${t('chm.del')}: ${title}`}">${t('chm.del')}</button>
     ${isOpen && orderList(album)}
   </section>`;
+}
+
+/** In the sheet the cover is larger than the small picture. */
+function coverUrl({ id, cover_v, cover_lg_v }: Album, isOpen: boolean): string {
+  const query = isOpen && cover_lg_v ? `?s=l&v=${cover_lg_v}` : cover_v && `?v=${cover_v}`;
+  return `/c/${encodeURIComponent(id)}${query}`;
 }
 
 action('a-order', ({ dataset }) => {

@@ -95,7 +95,8 @@ async function saveOrder(song: HTMLElement): Promise<void> {
     await patchAlbum(id, ({ track_ids }) => {
       const others = track_ids.filter((other) => other !== moved);
       const after = above.findLast((other) => others.includes(other));
-      return { order: others.toSpliced(after ? others.indexOf(after) + 1 : 0, 0, moved) };
+      const order = others.toSpliced(after ? others.indexOf(after) + 1 : 0, 0, moved);
+      return { order, was: { track_ids } };
     });
     toast(t('studio.saved'));
   } catch (error) {

@@ -1,23 +1,26 @@
 // Which album a song is in: the pop-ups that ask for one, new albums, and the songs that older sites have in several.
 import { html, type Markup } from '../../../../../../common/html.ts';
-import { makeDialog, openDialog } from '../../../shared/dialogs.ts';
 import { icon } from '../../../shared/icons.ts';
 import { t } from '../../../shared/texts.ts';
 import { reload } from '../../api.ts';
 import { render } from '../../frame.ts';
-import { toast } from '../../notices.ts';
+import { fail, toast } from '../../notices.ts';
 import { action, form } from '../../registry.ts';
 import { type Album, albumById, loaded } from '../../state.ts';
+import { openBox } from './box.ts';
 import { ALB_MAX, albumsBySong, byNew, multiAlb, TITLE_MAX } from './catalog.ts';
 import { filter } from './filter.ts';
 import { closePop, openPop } from './popover.ts';
-import { change, forEach, patchTrack, takeAlbum } from './save.ts';
+import { change, patchTrack, takeAlbum } from './save.ts';
+import { oneByOne } from './together.ts';
 
 /** The songs of the open pop-up, and later of the dialog for a new album. */
 let ids: string[] = [];
 
-function item(act: string, { id, title, track_ids }: Pick<Album, 'id' | 'title' | 'track_ids'>, isOn: boolean): Markup {
-  return html`<button type="button" class="item ${isOn && 'on'}" data-act="${act}" data-id="${id}" ${isOn && html`aria-current="true"`}><span>${title}</span><i>${id || act === 'alb-f' ? track_ids.length : ''}</i></button>`;
+type Item = Pick<Album, 'id' | 'title' | 'track_ids'> & { hide?: boolean };
+
+function item(act: string, { id, title, track_ids, hide }: Item, isOn: boolean): Markup {
+  return html`<button type="button" class="item ${isOn && 'on'}" data-act="${act}" data-id="${id}" ${isOn && html`aria-current="true"`}><span>${title}</span>${hide && html`<i role="img" aria-label="${t('chm.vis.private')}">${icon('lock', 'sic')}</i>`}<i>${id || act === 'alb-f' ? track_ids.length : ''}</i></button>`;
 }
 
 function items(act: string, current: string | undefined): Markup {
@@ -47,12 +50,12 @@ action('pick-alb', async ({ dataset }) => {
 });
 
 /** The site takes the songs out of every other album. Without an album they are in none. */
-export async function setAlbum(songs: string[], id: string): Promise<void> {
+async function setAlbum(songs: string[], id: string): Promise<void> {
   const inIt = albumById(id)?.track_ids ?? [];
   if (inIt.length + songs.filter((song) => !inIt.includes(song)).length > ALB_MAX) {
     return toast(t('studio.alb_full', { n: ALB_MAX }), true);
   }
-  await forEach(songs, (song) => patchTrack(song, { album_id: id || null }));
+  await oneByOne(songs, (song) => patchTrack(song, { album_id: id || null }));
   toast(t('studio.saved'));
 }
 
@@ -61,11 +64,13 @@ export async function setAlbum(songs: string[], id: string): Promise<void> {
 action('alb-new', (control) => {
   ids = control.closest('.stu-pop') ? ids : [];
   closePop();
-  const dialog = makeDialog(
-    'dialog stu-box',
+  openBox(
+    control,
+    '',
     html`<form id="album-form">
       <h2 id="box-title">${t('studio.alb_new')}</h2>
-      <div class="field"><label for="album-name">${t('studio.alb_name')}</label><input id="album-name" maxlength="${TITLE_MAX}" autocomplete="off" autofocus></div>
+      <div class="field"><label for="album-name">${t('studio.alb_name')}</label><input id="album-name" maxlength="${TITLE_MAX}" autocomplete="off" autofocus>
+        ${ids.length > 0 && html`<p class="muted">${t('mymusic.selected', { n: ids.length })} · ${t('upalb.follow', { vis: t('chm.vis.private') })}</p>`}</div>
       <p class="msg err" role="alert" data-error></p>
       <div class="row end">
         <button type="button" class="btn plain" data-close>${t('btn.cancel')}</button>
@@ -73,9 +78,6 @@ action('alb-new', (control) => {
       </div>
     </form>`,
   );
-  dialog.setAttribute('aria-labelledby', 'box-title');
-  dialog.addEventListener('close', () => dialog.remove());
-  openDialog(dialog);
 });
 
 form('album-form', async (element) => {
@@ -85,9 +87,8 @@ form('album-form', async (element) => {
   if (title) takeAlbum(await change('POST', '/api/admin/albums', { title, track_ids: [], vis: 'private' }));
   dialog.close();
   if (!title) return;
-  const made = loaded().albums[0]!.id;
-  if (songs.length > 0) await setAlbum(songs, made);
-  else await reload();
+  // The album is there. What fails now has no dialog to say it in.
+  await (songs.length > 0 ? setAlbum(songs, loaded().albums[0]!.id) : reload()).catch(fail);
 });
 
 // Which songs the tab lists
@@ -107,8 +108,9 @@ action('alb-f', ({ dataset }) => {
 
 action('multi', (control) => {
   const albums = albumsBySong();
-  const dialog = makeDialog(
-    'dialog stu-box stu-multibox',
+  openBox(
+    control,
+    'stu-multibox',
     html`<form id="multi-form">
       <h2 id="box-title">${t('studio.multi_h')}</h2>
       <p class="muted">${t('studio.multi_b')}</p>
@@ -124,14 +126,11 @@ action('multi', (control) => {
       </div>
     </form>`,
   );
-  dialog.setAttribute('aria-labelledby', 'box-title');
-  dialog.addEventListener('close', () => dialog.remove());
-  openDialog(dialog, control);
 });
 
 form('multi-form', async (element) => {
   const kept = new Map([...new FormData(element)].map(([id, album]) => [id, String(album)]));
   element.closest('dialog')!.close();
-  await forEach([...kept.keys()], (id) => patchTrack(id, { album_id: kept.get(id) }));
+  await oneByOne([...kept.keys()], (id) => patchTrack(id, { album_id: kept.get(id) }));
   toast(t('studio.saved'));
 });

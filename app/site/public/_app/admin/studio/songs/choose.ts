@@ -1,20 +1,20 @@
 // Genres, moods and languages are chosen from chips. Leaving the box saves them for its songs.
 import { html, type Markup } from '../../../../../../common/html.ts';
 import { icon } from '../../../shared/icons.ts';
-import { labelOf, t } from '../../../shared/texts.ts';
+import { t } from '../../../shared/texts.ts';
 import { reload } from '../../api.ts';
 import { render } from '../../frame.ts';
-import { gName, langLabel, langName } from '../../lists.ts';
+import { gName, langLabel, langName, moodMax, moodName } from '../../lists.ts';
 import { toast } from '../../notices.ts';
 import { action, onEvent } from '../../registry.ts';
 import { moodField, S, type Song, trackById } from '../../state.ts';
 import { withFocusKept } from '../../typing.ts';
 import { openPop } from './popover.ts';
-import { change, forEach, onTopOf, patchTrack } from './save.ts';
+import { change, onTopOf, patchTrack } from './save.ts';
+import { oneByOne } from './together.ts';
 
 const GENRES_MAX = 3;
 const LANGS_MAX = 2;
-const MOODS_MAX = 5;
 /** Instrumental: no other language goes with it. */
 const NO_WORDS = 'zxx';
 
@@ -24,7 +24,7 @@ interface Kind {
   /** What the choice starts from, where that isn't what the song has. */
   start?(stored: string[]): string[];
   draw(chosen: string[]): Markup;
-  body(chosen: string[]): object;
+  body(chosen: string[]): Record<string, unknown>;
   /** The request that changes many songs at once, where the site has one. */
   bulk?(chosen: string[]): [path: string, body: object];
 }
@@ -76,14 +76,6 @@ let choice: { kind: Kind; ids: string[]; before: string[]; chosen: string[]; box
 
 export function moodsOf({ ext }: Song): string[] {
   return Array.isArray(ext['mood']) ? (ext['mood'] as string[]) : [];
-}
-
-export function moodName(key: string): string {
-  return labelOf(moodField()?.options?.find((option) => option.key === key)?.label, key);
-}
-
-function moodMax(): number {
-  return moodField()?.max_select ?? MOODS_MAX;
 }
 
 function mainOf(key = ''): string {
@@ -156,14 +148,23 @@ async function save({ kind, ids, before, chosen }: Omit<NonNullable<typeof choic
   if (others.length === 0) {
     // With another main genre its details are others, too.
     const isNew = kind.start && chosen[0] !== before[0];
-    await patchTrack(only!, (song) => kind.body(isNew ? chosen : onTopOf(kind.of(song), before, chosen)));
-    render();
+    try {
+      await patchTrack(only!, (song) => {
+        const now = kind.of(song);
+        return { ...kind.body(isNew ? chosen : onTopOf(now, before, chosen)), was: kind.body(now) };
+      });
+      render();
+    } catch (error) {
+      // With what another window has added it may be too many. Then the artist sees them all.
+      await reload();
+      throw error;
+    }
   } else if (kind.bulk) {
     const [path, body] = kind.bulk(chosen);
     await change('POST', `/api/admin/${path}`, { track_ids: ids, ...body });
     await reload();
   } else {
-    await forEach(ids, (id) => patchTrack(id, kind.body(chosen)));
+    await oneByOne(ids, (id) => patchTrack(id, kind.body(chosen)));
   }
   toast(t('studio.saved'));
 }

@@ -6,7 +6,8 @@ import { action } from '../../registry.ts';
 import { trackById } from '../../state.ts';
 import { closePop, openPop } from './popover.ts';
 import { isPlaying, stopPlay } from './preview.ts';
-import { change, forEach } from './save.ts';
+import { change } from './save.ts';
+import { oneByOne } from './together.ts';
 
 action('more', (control) => {
   const { id } = control.dataset;
@@ -27,5 +28,5 @@ export async function delTracks(ids: string[]): Promise<void> {
     ids.length === 1 ? t('studio.alb_del_h', { t: trackById(ids[0]!)?.title }) : t('studio.del_n', { n: ids.length });
   if (!confirm(`${what}\n${t('studio.del_b')}`)) return;
   if (ids.some(isPlaying)) stopPlay();
-  await forEach(ids, (id) => change('DELETE', `/api/admin/tracks/${id}`));
+  await oneByOne(ids, (id) => change('DELETE', `/api/admin/tracks/${id}`));
 }

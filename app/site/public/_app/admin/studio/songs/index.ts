@@ -6,6 +6,7 @@ import { t } from '../../../shared/texts.ts';
 import { tab } from '../../registry.ts';
 import { albumById } from '../../state.ts';
 import { drawUploads, dropZone, isFirst } from '../upload/index.ts';
+import { closeBox } from './box.ts';
 import { albumsBySong, countOf, multiAlb } from './catalog.ts';
 import { applyFind, filter, listed } from './filter.ts';
 import { flushPop, lightControl } from './popover.ts';
@@ -29,7 +30,7 @@ tab({
   leave() {
     flushPop();
     stopPlay();
-    document.querySelector<HTMLDialogElement>('dialog.stu-box')?.close();
+    closeBox();
   },
 });
 
@@ -51,6 +52,6 @@ function list(): Markup {
   </div>
   ${drawUploads()}
   <div class="stu-trks">${trackRows(songs, albums)}</div>
-  ${songs.length === 0 && html`<p class="muted">${t('studio.no_songs')}</p>`}
+  ${songs.length === 0 && html`<p class="muted stu-empty">${t('studio.no_songs')}</p>`}
   <p class="muted stu-none" role="status" hidden>${t('studio.no_match')}</p>`;
 }

@@ -1,6 +1,5 @@
 // A song's lyrics: typed, dropped or chosen from a file. They are stored with times, whatever form they came in.
 import { html } from '../../../../../../common/html.ts';
-import { makeDialog, openDialog } from '../../../shared/dialogs.ts';
 import { icon } from '../../../shared/icons.ts';
 import { Refusal } from '../../../shared/request.ts';
 import { t } from '../../../shared/texts.ts';
@@ -8,6 +7,7 @@ import { render } from '../../frame.ts';
 import { errorText, fail, toast } from '../../notices.ts';
 import { action, form } from '../../registry.ts';
 import { type Song, trackById } from '../../state.ts';
+import { openBox } from './box.ts';
 import { onDrop } from './picture.ts';
 import { change, takeTrack } from './save.ts';
 import { toSrt } from './srt.ts';
@@ -28,8 +28,9 @@ action('lyrics', async (control) => {
   const song = trackById(control.dataset['id']!);
   if (!song) return;
   const { id, title, lyrics_v } = song;
-  const dialog = makeDialog(
-    'dialog stu-box stu-lybox',
+  const dialog = openBox(
+    control,
+    'stu-lybox',
     html`<form id="lyrics-form">
       <h2 id="box-title">${t('studio.lyrics')} <span>· ${title}</span></h2>
       <button type="button" class="stu-lydrop" data-act="ly-pick" data-drop="lyrics" data-id="${id}">${icon('upload', 'sic')}${t('studio.ly_drop')}</button>
@@ -46,14 +47,11 @@ action('lyrics', async (control) => {
       </div>
     </form>`,
   );
-  dialog.setAttribute('aria-labelledby', 'box-title');
   const mine = { id, stored: '', dialog };
   open = mine;
   dialog.addEventListener('close', () => {
-    dialog.remove();
     if (open === mine) open = undefined;
   });
-  openDialog(dialog, control);
   if (!lyrics_v) return;
   const field = dialog.querySelector('textarea')!;
   try {
@@ -68,7 +66,8 @@ action('lyrics', async (control) => {
 
 async function read(song: Song): Promise<string> {
   const answer = await fetch(fileOf(song), { cache: 'no-store' }).catch(() => null);
-  if (!answer?.ok) throw new Refusal(answer?.status ?? 0, answer ? 'err.not_found' : 'err.network');
+  if (!answer) throw new Refusal(0, 'err.network');
+  if (!answer.ok) throw new Refusal(answer.status, answer.status === 404 ? 'err.lyrics.none' : 'err.server');
   // The browser drops a leading byte-order mark, and a text field has its own line ends.
   return (await answer.text()).replace(/\r\n?/g, '\n');
 }

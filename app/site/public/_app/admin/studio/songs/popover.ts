@@ -42,7 +42,7 @@ export function openPop(
   box.popover = 'auto';
   box.role = 'dialog';
   box.innerHTML = content.text;
-  box.ariaLabel = box.querySelector('h3')?.firstChild?.textContent ?? from.textContent;
+  box.ariaLabel = box.querySelector('h3')?.firstChild?.textContent ?? (from.ariaLabel || from.textContent);
   box.addEventListener('beforetoggle', ({ newState }) => {
     if (newState === 'closed') void left(box);
   });

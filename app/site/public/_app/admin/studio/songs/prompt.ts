@@ -1,11 +1,11 @@
 // What the artist told the AI tool to make a song. It can be shown to others or kept.
 import { html } from '../../../../../../common/html.ts';
-import { makeDialog, openDialog } from '../../../shared/dialogs.ts';
 import { t } from '../../../shared/texts.ts';
 import { api } from '../../api.ts';
 import { errorText, toast } from '../../notices.ts';
 import { action, form } from '../../registry.ts';
 import { trackById } from '../../state.ts';
+import { openBox } from './box.ts';
 import { closePop } from './popover.ts';
 import { change } from './save.ts';
 
@@ -17,8 +17,9 @@ action('prm', async ({ dataset }) => {
   closePop();
   const song = trackById(dataset['id']!);
   if (!song) return;
-  const dialog = makeDialog(
-    'dialog stu-box stu-prmbox',
+  const dialog = openBox(
+    undefined,
+    'stu-prmbox',
     html`<form id="prompt-form" data-id="${song.id}">
       <h2 id="box-title">${t('prm.h')} <span>· ${song.title}</span></h2>
       <fieldset disabled>
@@ -32,9 +33,6 @@ action('prm', async ({ dataset }) => {
       </div>
     </form>`,
   );
-  dialog.setAttribute('aria-labelledby', 'box-title');
-  dialog.addEventListener('close', () => dialog.remove());
-  openDialog(dialog);
   const find = <T extends Element>(selector: string) => dialog.querySelector<T>(selector)!;
   try {
     const stored = await api<{ text?: string; public?: boolean }>('GET', addressOf(song.id));

@@ -66,7 +66,8 @@ function end(): void {
   const was = editing;
   editing = '';
   render();
-  if (document.activeElement === document.body) {
+  // The frame keeps the keyboard in the panel when a control is gone. It belongs to the title that took the field's place.
+  if (document.activeElement?.matches('body, #panel')) {
     document.querySelector<HTMLElement>(`.stu-name[data-id="${was}"]`)?.focus({ preventScroll: true });
   }
 }

@@ -3,10 +3,10 @@
 import { html, type Markup } from '../../../../../../common/html.ts';
 import { icon } from '../../../shared/icons.ts';
 import { t } from '../../../shared/texts.ts';
-import { gName, langLabel } from '../../lists.ts';
+import { gName, langLabel, moodName } from '../../lists.ts';
 import { type Album, moodField, type Song, trackById } from '../../state.ts';
 import { albumsBySong, visBtn, visOf } from './catalog.ts';
-import { moodName, moodsOf } from './choose.ts';
+import { moodsOf } from './choose.ts';
 import { trackImgUrl } from './picture.ts';
 import { isPlaying } from './preview.ts';
 import { titleOf } from './rename.ts';

@@ -2,7 +2,7 @@
 // clicks never meet, and each makes its body from what is there when it is sent.
 
 import { Refusal } from '../../../shared/request.ts';
-import { api, type Content, type ContentType, reload } from '../../api.ts';
+import { api, type Content, type ContentType } from '../../api.ts';
 import {
   type Album,
   albumById,
@@ -21,7 +21,7 @@ let last: Promise<unknown> = Promise.resolve();
 export function change(
   method: string,
   path: string,
-  body?: Content | (() => Content | Promise<Content>),
+  body?: Content | (() => Content),
   type?: ContentType,
 ): Promise<Raw> {
   const answer = last.catch(() => {}).then(() => api(method, path, body, type));
@@ -29,23 +29,26 @@ export function change(
   return answer;
 }
 
-/** `body` may be a function: it gets the song as the site has it now, with what another window has changed. */
-export async function patchTrack(id: string, body: object | ((song: Song) => object)): Promise<void> {
-  takeTrack(await patch('tracks', id, body));
+type Fields = Record<string, unknown>;
+
+/**
+ * A list takes a function, which gets the song as it is known and also says in `was` what the list was. If another window
+ * has changed that, the site refuses it, and the function is called again with what is there now.
+ */
+export async function patchTrack(id: string, body: Fields | ((song: Song) => Fields)): Promise<void> {
+  const fields = typeof body === 'function' ? () => body(trackById(id) ?? gone()) : body;
+  takeTrack(await change('PATCH', `/api/admin/tracks/${id}`, fields));
 }
 
-export async function patchAlbum(id: string, body: object | ((album: Album) => object)): Promise<void> {
-  takeAlbum(await patch('albums', id, body));
+export async function patchAlbum(id: string, body: Fields | ((album: Album) => Fields)): Promise<void> {
+  const fields = typeof body === 'function' ? () => body(albumById(id) ?? gone()) : body;
+  takeAlbum(await change('PATCH', `/api/admin/albums/${id}`, fields));
 }
 
-function patch<T>(list: 'tracks' | 'albums', id: string, body: object | ((record: T) => object)): Promise<Raw> {
-  const norm = list === 'tracks' ? normTrack : normAlbum;
-  const onWhatIsThere = async () => {
-    const there = ((await api('GET', '/api/admin/state'))[list] as Raw[]).find((record) => record['id'] === id);
-    if (!there) throw new Refusal(404, 'err.not_found');
-    return (body as (record: T) => object)(norm(there) as T);
-  };
-  return change('PATCH', `/api/admin/${list}/${id}`, typeof body === 'function' ? onWhatIsThere : body);
+function gone(): never {
+  // Without a session there are no songs at all.
+  loaded();
+  throw new Refusal(404, 'err.not_found');
 }
 
 /** What the site answers about a song. Everybody who holds the record sees it. */
@@ -62,18 +65,7 @@ export function takeAlbum({ album }: Raw): void {
   else loaded().albums.unshift(normAlbum(raw));
 }
 
-/** One after the other. The first failure ends it; then the screen shows how far it came. */
-export async function forEach(ids: string[], work: (id: string) => Promise<unknown>): Promise<void> {
-  try {
-    for (const id of ids) await work(id);
-  } finally {
-    await reload();
-  }
-}
-
-/**
- * A changed list, on top of what it has become meanwhile. Only what the artist added or took away is done to it.
- */
+/** A changed list, on top of what it has become meanwhile: only what the artist added or took away is done to it. */
 export function onTopOf(now: string[], before: string[], chosen: string[]): string[] {
   const kept = now.filter((key) => chosen.includes(key) || !before.includes(key));
   return [...kept, ...chosen.filter((key) => !before.includes(key) && !kept.includes(key))];

@@ -1,14 +1,15 @@
 // Ticked songs, and the bar with what can be done to all of them. The ticks survive the filter, the search and other tabs.
 import { html, type Markup } from '../../../../../../common/html.ts';
 import { t } from '../../../shared/texts.ts';
-import { render } from '../../frame.ts';
+import { openTab, render } from '../../frame.ts';
 import { action, onEvent, onLoad } from '../../registry.ts';
-import { moodField, trackById } from '../../state.ts';
+import { loaded, moodField, trackById } from '../../state.ts';
 import { albumPop } from './albums.ts';
 import { type Vis, visOf } from './catalog.ts';
 import { choose } from './choose.ts';
 import { delTracks } from './delete.ts';
-import { forEach, patchTrack } from './save.ts';
+import { patchTrack } from './save.ts';
+import { oneByOne } from './together.ts';
 
 /** In the order in which they were ticked. */
 const selected = new Set<string>();
@@ -52,6 +53,14 @@ const BULK: Record<string, (ids: string[], control: HTMLElement) => unknown> = {
   del: delTracks,
 };
 
+/** The songs whose language nobody has said are ticked, so that it takes one choice and not one for each. */
+action('lang-fix', () => {
+  selected.clear();
+  for (const { id, langs } of loaded().tracks) if (!langs) selected.add(id);
+  openTab('songs');
+  document.querySelector<HTMLElement>('[data-op=lang]')?.focus();
+});
+
 action('bulk', (control) => BULK[control.dataset['op']!]!([...selected], control));
 
 action('vis', async ({ dataset }) => {
@@ -61,5 +70,5 @@ action('vis', async ({ dataset }) => {
 
 async function setVis(ids: string[], vis: Vis): Promise<void> {
   const others = ids.filter((id) => visOf(trackById(id)!) !== vis);
-  await forEach(others, (id) => patchTrack(id, { vis }));
+  await oneByOne(others, (id) => patchTrack(id, { vis }));
 }

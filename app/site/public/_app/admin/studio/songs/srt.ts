@@ -29,7 +29,7 @@ export function toSrt(given: string, duration: number): string {
 }
 
 /** A line may have several times. One without a time, or without words, is no lyrics. */
-export function lrcToSrt(text: string, duration: number): string {
+function lrcToSrt(text: string, duration: number): string {
   const lines = text.split('\n').flatMap((line) => {
     const tags = [...line.matchAll(LRC_TAG)];
     const last = tags.at(-1);

@@ -4,12 +4,12 @@ import { makeDialog, openDialog } from '../../../shared/dialogs.ts';
 import { icon } from '../../../shared/icons.ts';
 import { store, stored } from '../../../shared/store.ts';
 import { t } from '../../../shared/texts.ts';
-import { gName } from '../../lists.ts';
+import { genreOptions } from '../../lists.ts';
 import { toast } from '../../notices.ts';
 import { form } from '../../registry.ts';
 import { S } from '../../state.ts';
 import { uploadSongs } from './batch.ts';
-import { AUDIO, type NewSong, songsOf, usable, usualGenre } from './files.ts';
+import { AUDIO_MAX, isAudio, type NewSong, songsOf, usable, usualGenre } from './files.ts';
 import { loadCodes, tagCx, understood } from './names.ts';
 import { ownerVerify } from './owner.ts';
 
@@ -17,29 +17,38 @@ import { ownerVerify } from './owner.ts';
 const RIGHTS_KEY = 'tvr_rights_ok';
 const SHOWN = 8;
 
-let open: { files: File[]; songs: NewSong[]; dialog: HTMLDialogElement } | undefined;
+interface Open {
+  files: File[];
+  songs: NewSong[];
+  /** Songs that were too many. */
+  leftOut: number;
+  dialog: HTMLDialogElement;
+}
+
+let open: Open | undefined;
 
 /** Files that come while the dialog is open join those in it. */
 export async function takeFiles(files: File[]): Promise<void> {
   const taken = usable(files);
-  if (!open && !taken.some(({ name }) => AUDIO.test(name))) return toast(t('studio.e.type'), true);
+  const given = files.filter(isAudio).length;
+  if (!open && given === 0) return toast(t('studio.e.type'), true);
   await loadCodes();
   const all = [...(open?.files ?? []), ...taken];
   const songs = songsOf(all, tagCx());
+  const leftOut = (open?.leftOut ?? 0) + Math.max(0, given - AUDIO_MAX);
   open?.dialog.close();
-  const dialog = makeDialog('dialog stu-upbox', markup(songs));
+  const dialog = makeDialog('dialog stu-upbox', markup(songs, leftOut));
   dialog.setAttribute('aria-labelledby', 'upload-title');
   dialog.addEventListener('close', () => {
     dialog.remove();
     if (open?.dialog === dialog) open = undefined;
   });
-  open = { files: all, songs, dialog };
+  open = { files: all, songs, leftOut, dialog };
   openDialog(dialog);
 }
 
-function markup(songs: NewSong[]): Markup {
+function markup(songs: NewSong[], leftOut: number): Markup {
   const left = songs.filter(({ genres }) => genres.length === 0).length;
-  const usual = usualGenre();
   const isMp3 = songs.every(({ file }) => /\.mp3$/i.test(file.name));
   return html`<form id="upload-form">
     <h2 id="upload-title">${t('studio.up_h', { n: songs.length })}</h2>
@@ -48,11 +57,10 @@ function markup(songs: NewSong[]): Markup {
       ${songs.slice(0, SHOWN).map(line)}
       ${songs.length > SHOWN && html`<li class="muted">+${songs.length - SHOWN}</li>`}
     </ul>
+    ${leftOut > 0 && html`<p class="msg err">${t('studio.up_left', { max: AUDIO_MAX, n: leftOut })}</p>`}
     ${
       left > 0 &&
-      html`<label class="field"><span>${t('studio.up_genre', { n: left })}</span><select name="genre">${S.mains.map(
-        (key) => html`<option value="${key}" ${key === usual && html`selected`}>${gName(key)}</option>`,
-      )}</select></label>`
+      html`<label class="field"><span>${t('studio.up_genre', { n: left })}</span><select name="genre">${genreOptions(S.mains, usualGenre())}</select></label>`
     }
     ${stored(RIGHTS_KEY) !== '1' && html`<label class="check"><input type="checkbox" name="rights"><span>${t('rights.check')}</span></label>`}
     <p class="stu-upnote">${t(isMp3 ? 'studio.up_mp3_web' : 'studio.up_wav')} ${t('studio.web_master')}</p>

@@ -8,29 +8,32 @@ export interface NewSong extends Tag {
   lyrics?: File;
 }
 
-export const AUDIO = /\.(wave?|mp3)$/i;
+const AUDIO = /\.(wave?|mp3)$/i;
 const PICTURE = /\.(jpe?g|png|webp)$/i;
 const LYRICS = /\.(srt|lrc)$/i;
-const AUDIO_MAX = 50;
+/** Songs of one drop. */
+export const AUDIO_MAX = 50;
 const TITLE_MAX = 100;
+
+export function isAudio({ name }: File): boolean {
+  return AUDIO.test(name);
+}
 
 /** What of a drop is of use: so many audio files, and all pictures and lyrics. */
 export function usable(files: File[]): File[] {
-  const audio = files.filter(({ name }) => AUDIO.test(name)).slice(0, AUDIO_MAX);
+  const audio = files.filter(isAudio).slice(0, AUDIO_MAX);
   return [...audio, ...files.filter(({ name }) => PICTURE.test(name) || LYRICS.test(name))];
 }
 
 export function songsOf(files: File[], cx: TagContext): NewSong[] {
   const beside = (song: File, kind: RegExp) =>
     files.find(({ name }) => kind.test(name) && baseOf(name) === baseOf(song.name));
-  return files
-    .filter(({ name }) => AUDIO.test(name))
-    .map((file) => ({
-      file,
-      ...readName(file.name, cx),
-      picture: beside(file, PICTURE),
-      lyrics: beside(file, LYRICS),
-    }));
+  return files.filter(isAudio).map((file) => ({
+    file,
+    ...readName(file.name, cx),
+    picture: beside(file, PICTURE),
+    lyrics: beside(file, LYRICS),
+  }));
 }
 
 function readName(name: string, cx: TagContext): Tag {

@@ -45,7 +45,7 @@ function content(): Markup {
   const { list, batch } = uploads;
   const canGoOn = !batch && list.some((upload) => upload.canGoOn);
   return html`${batch && totalMarkup(batch)}${
-    canGoOn && html`<p><button type="button" class="btn small" data-act="up-again">${t('tvr.retry')}</button></p>`
+    canGoOn && html`<p><button type="button" class="btn small" data-act="up-again">${t('gal.retry')}</button></p>`
   }<div class="stu-ups">${list.map(row)}</div>`;
 }
 
@@ -86,8 +86,11 @@ function paintRow(element: HTMLElement, upload: Upload): void {
 }
 
 function paintTotal(element: HTMLElement, batch: Batch): void {
+  const text = totalText(batch);
+  const label = element.querySelector('b')!;
+  if (label.textContent === text) return;
+  label.textContent = text;
   const pct = totalPct(batch);
-  element.querySelector('b')!.textContent = totalText(batch);
   const bar = element.querySelector<HTMLElement>('.upbar')!;
   bar.setAttribute('aria-valuenow', String(pct));
   bar.querySelector('i')!.style.width = `${pct}%`;

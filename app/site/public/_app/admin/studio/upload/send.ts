@@ -1,7 +1,6 @@
 // Sends a song's audio to the site, with its progress. The artist site takes it in one request; other editions of its
 // server say that they want it in parts, or have it sent to their storage directly.
-import { Refusal } from '../../../shared/request.ts';
-import type { SiteError } from '../../../shared/tvr.ts';
+import { isGood, Refusal, readAnswer } from '../../../shared/request.ts';
 import { api, noteRefusal } from '../../api.ts';
 import { type Raw, S } from '../../state.ts';
 
@@ -36,43 +35,32 @@ export async function putAudio(id: string, file: Blob, type: string, defer: bool
 async function putDirectly(song: string, file: Blob, type: string, defer: boolean, progress: Progress): Promise<Raw> {
   type Target = { url: string; type: string; key: string };
   const target = await api<Target>('POST', `${song}/upload-url`, { type, size: file.size });
-  const { ok, status } = await xhrPut(target.url, file, target.type, progress).catch(() => {
+  const { status } = await xhrPut(target.url, file, target.type, progress).catch(() => {
     throw new Refusal(0, 'err.upload.direct');
   });
-  if (!ok) throw new Refusal(status, 'err.upload.direct', { status });
+  if (!isGood(status)) throw new Refusal(status, 'err.upload.direct', { status });
   return api('POST', `${song}/audio-done${defer ? '?defer=1' : ''}`, { key: target.key, type: target.type });
 }
 
 /** A request of the admin screen whose progress can be seen. It is never repeated. */
 async function apiPut(path: string, body: Blob, type: string, progress: Progress): Promise<Raw> {
-  const { ok, status, text } = await xhrPut(path, body, type, progress);
-  const said = readRecord(text);
-  if (ok && said['ok'] !== false) return said;
-  const { code, params } = (said['error'] ?? {}) as SiteError;
-  const refusal = new Refusal(status, code ?? (status === 404 ? 'err.not_found' : 'err.server'), params);
-  noteRefusal(path, refusal);
-  throw refusal;
-}
-
-function readRecord(text: string): Raw {
+  const { status, text } = await xhrPut(path, body, type, progress);
   try {
-    return (JSON.parse(text) as Raw | null) ?? {};
-  } catch {
-    return {};
+    return readAnswer<Raw>(status, text);
+  } catch (error) {
+    noteRefusal(path, error as Refusal);
+    throw error;
   }
 }
 
 /** `fetch` says nothing about how much is sent. */
 function xhrPut(url: string, body: Blob, type: string, progress: Progress) {
-  return new Promise<{ ok: boolean; status: number; text: string }>((resolve, reject) => {
+  return new Promise<{ status: number; text: string }>((resolve, reject) => {
     const request = new XMLHttpRequest();
     request.open('PUT', url);
     request.setRequestHeader('content-type', type);
     request.upload.onprogress = (event) => event.lengthComputable && progress(event.loaded);
-    request.onload = () => {
-      const { status, responseText: text } = request;
-      resolve({ ok: status >= 200 && status < 300, status, text });
-    };
+    request.onload = () => resolve({ status: request.status, text: request.responseText });
     request.onerror = request.onabort = request.ontimeout = () => reject(new Refusal(0, 'err.network'));
     request.send(body);
   });

@@ -240,7 +240,7 @@ function tagLang(word: string, norm: string, langs: string[]): string | undefine
 }
 
 /** One form for all ways to write a name: "R&B", "r and b" and "R_and_B" are the same. */
-export function tagNorm(text: string): string {
+function tagNorm(text: string): string {
   return text
     .normalize('NFKC')
     .toLowerCase()

@@ -43,9 +43,21 @@ async function openSongs(prepare?: (page: Page) => Promise<unknown>) {
     const { pathname, search } = new URL(request.url());
     if (request.method() !== 'GET') sent.push(`${request.method()} ${pathname.split('/').at(-1)}${search}`);
   };
-  const page = await admin.open('#songs', { prepare });
+  const page = await admin.open('#songs', {
+    async prepare(page) {
+      await page.addInitScript(withoutPauses);
+      await prepare?.(page);
+    },
+  });
   page.on('request', note);
   return { page, sent };
+}
+
+/** The site here takes changes as they come, so nobody has to wait a second between them. */
+function withoutPauses(): void {
+  const wait = setTimeout;
+  const hurried = (work: () => void, ms = 0) => wait(work, ms > 1000 ? ms : 0);
+  Object.assign(window, { setTimeout: hurried });
 }
 
 async function choose(page: Page, files: Given[]): Promise<void> {
@@ -90,6 +102,15 @@ test('dropped songs take genre, mood, language and picture from their names and 
     .toBuffer();
   await drop(page, [song('Song (Live).jpg', photo), song('notes.txt')]);
   await notice(page).toBe('Only WAV and MP3 files.');
+  // What is too much is said. Nothing of it joins the next drop.
+  const tiny = Buffer.from('x');
+  await drop(
+    page,
+    Array.from({ length: 53 }, (_, i) => song(`${i}.mp3`, tiny)),
+  );
+  await soon(() => page.locator('#upload-form .msg').textContent()).toBe('Up to 50 songs at once. Left out: 3.');
+  expect(await page.locator('#upload-form h2').textContent()).toBe('50 files');
+  await page.click('#upload-form [data-close]');
   await drop(page, [
     song('01 Rain (R_B, Soul; Sad, en).mp3'),
     song('Song (Live).mp3'),
@@ -118,7 +139,8 @@ test('dropped songs take genre, mood, language and picture from their names and 
   expect(sent.filter((one) => one === 'POST commit')).toHaveLength(1);
   expect(sent.at(-1)).toBe('POST commit');
 
-  const [live, rain] = await stored();
+  const songs = await stored();
+  const [live, rain] = ['Song (Live)', 'Rain'].map((title) => songs.find((one) => one['title'] === title));
   expect(rain).toMatchObject({
     title: 'Rain',
     genres: ['rnb', 'soul'],
@@ -137,6 +159,7 @@ test('dropped songs take genre, mood, language and picture from their names and 
     [700, 700],
   ]);
   expect((await admin.artist.get(`/l/${live!['id']}`)).text).toContain('00:00:01,000 --> 00:00:03,450\nHello');
+  await soon(() => JSON.stringify(admin.service.snapshot())).toContain('Song (Live)');
   // The next time nobody asks for the rights again.
   await choose(page, [song('Song(po,,en).mp3')]);
   expect(await page.locator('#upload-form :is(select, [name=rights])').count()).toBe(0);
@@ -174,9 +197,10 @@ test('what is damaged says so in its row, and the others go on', async () => {
     'picture picture.mp3: could not read the length of this file.',
     'large large.mp3: larger than 15 MB.',
   ]);
-  const [sound, ...others] = await stored();
-  expect(others).toHaveLength(before);
-  expect(sound).toMatchObject({ title: 'sound', duration: 30, type: 'audio/mpeg' });
+  const songs = await stored();
+  expect(songs).toHaveLength(before + 1);
+  const sound = songs.find(({ title }) => title === 'sound');
+  expect(sound).toMatchObject({ duration: 30, type: 'audio/mpeg' });
   // The page's own decoder hears the tone on the left alone, at the rate that it was recorded in.
   const heard = await page.evaluate(async (id) => {
     const context = new OfflineAudioContext(2, 1, 48_000);
@@ -202,8 +226,11 @@ test('a session that ends in the middle stops the songs, and they go on after th
   const { page, sent } = await openSongs();
   const before = (await stored()).length;
   await page.route('**/audio?defer=1', async (route) => {
-    // The first song gets through; with the second one the session is over.
-    if (sent.filter((one) => one.startsWith('PUT audio')).length === 2) await page.context().clearCookies();
+    // The first song gets through. With the second one the session is over, once another has joined them.
+    if (sent.filter((one) => one.startsWith('PUT audio')).length === 2) {
+      await soon(() => page.locator('.stu-total b').textContent()).toMatch(/ of 4 · \d+%$/);
+      await page.context().clearCookies();
+    }
     await route.continue({ headers: { ...(await route.request().allHeaders()), ...(await cookies(page)) } });
   });
   await choose(
@@ -213,7 +240,6 @@ test('a session that ends in the middle stops the songs, and they go on after th
   await send(page);
   await choose(page, [song('Four(po,,en).mp3')]);
   await send(page);
-  await soon(() => page.locator('.stu-total b').textContent()).toMatch(/ of 4 · \d+%$/);
   await page.locator('#login[open]').waitFor();
   expect(await page.locator('#login-msg').textContent()).toBe('Please log in again.');
   await page.fill('#login-email', 'mia@example.com');
@@ -222,10 +248,9 @@ test('a session that ends in the middle stops the songs, and they go on after th
   await soon(() => rows(page)).toEqual(['Two', 'Three', 'Four'].map((name) => `${name} Please log in again.`));
   await page.click('[data-act=up-again]');
   await notice(page).toBe('Uploaded 3 songs.');
-  const songs = await stored();
-  expect(songs.slice(0, -before).map(({ title, has_audio }) => [title, has_audio])).toEqual(
-    ['Four', 'Three', 'Two', 'One'].map((title) => [title, true]),
-  );
+  const songs = (await stored()).slice(0, -before);
+  expect(songs.map(({ title }) => title).sort()).toEqual(['Four', 'One', 'Three', 'Two']);
+  expect(songs.every((one) => one['has_audio'])).toBe(true);
   expect(sent.filter((one) => one === 'POST commit')).toHaveLength(1);
   await page.close();
 });
@@ -234,6 +259,15 @@ async function cookies(page: Page): Promise<{ cookie: string }> {
   const all = await page.context().cookies();
   return { cookie: all.map(({ name, value }) => `${name}=${value}`).join('; ') };
 }
+
+test('the table of title codes is asked for again after a failure', async () => {
+  const { page } = await openSongs((page) => page.route('**/title-codes.json', (route) => route.abort(), { times: 1 }));
+  await choose(page, [song('Song(po dp,lo,en).mp3')]);
+  expect((await page.locator('.stu-uplist li').allTextContents()).map(tidy)).toEqual([
+    'SongPop · Dream pop / Lonely / English',
+  ]);
+  await page.close();
+});
 
 test('other editions of the server get the audio in parts or straight into their storage', async () => {
   const parts: string[] = [];

@@ -3,7 +3,6 @@
 import { html, type Markup } from '../../../../../../common/html.ts';
 import { icon } from '../../../shared/icons.ts';
 import { t } from '../../../shared/texts.ts';
-import { render } from '../../frame.ts';
 import { action, onLoad } from '../../registry.ts';
 import { S } from '../../state.ts';
 import { takeFiles } from './dialog.ts';
@@ -27,12 +26,8 @@ export function dropZone(): Markup {
   ${first && html`<section class="stu-tip" aria-labelledby="tip-title">${tip()}</section>`}</div>`;
 }
 
-// The open tip shows what its examples mean, for which it needs the table.
-onLoad(() => {
-  void loadCodes().then(() => {
-    if (S.tab === 'songs' && isFirst()) render();
-  });
-});
+// The open tip says what its examples mean, and needs the table for it.
+onLoad(loadCodes);
 
 action('pick', () => {
   const input = document.createElement('input');
