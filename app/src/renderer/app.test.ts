@@ -8,7 +8,7 @@ declare const program: Program;
 const channel = { id: 8, title: 'Mina', artist: 'Mina', url: 'https://mina.example/', admin: '', status: 'active' };
 const member = { name: 'Mina', likes: [], channels: { artists: [{ ...channel, public_id: 'mina_01' }] } };
 
-test('nothing that can be pressed leads nowhere', async () => {
+test.concurrent('nothing that can be pressed leads nowhere', async () => {
   const stage = await openPage({
     snapshot: demoCatalog(600),
     entry: new URL('./testing/programpage.ts', import.meta.url),
@@ -52,11 +52,13 @@ test('nothing that can be pressed leads nowhere', async () => {
   await stage.close();
 });
 
-test.each([[5], [[null, {}, 'x', [1]]], [{ a: null, 5: 'x' }]])(
+test.concurrent.each([[5], [[null, {}, 'x', [1]]], [{ a: null, 5: 'x' }]])(
   'starts with %j in every place of its storage',
   async (rubbish) => {
     const places =
-      'device history homeSeed libTab likeAt likes likesM mypl newLang newSeen repeat shuffle tasteEx vol'.split(' ');
+      'device history homeSeed libTab likeAt likes likesM mypl myplDel newLang newSeen repeat shuffle tasteEx vol'.split(
+        ' ',
+      );
     const stage = await openPage({
       snapshot: demoCatalog(200),
       store: Object.fromEntries(places.map((place) => [place, rubbish])),
@@ -76,7 +78,7 @@ test.each([[5], [[null, {}, 'x', [1]]], [{ a: null, 5: 'x' }]])(
   },
 );
 
-test('offers no login where the program has none', async () => {
+test.concurrent('offers no login where the program has none', async () => {
   const stage = await openPage({
     snapshot: demoCatalog(200),
     bridge: { 'account.me': () => Promise.reject(new Error('nobody answers')), prompt: () => ({ state: 'login' }) },
@@ -89,7 +91,7 @@ test('offers no login where the program has none', async () => {
   await stage.close();
 });
 
-test('the keyboard alone finds a song, plays it and goes to its artist', async () => {
+test.concurrent('the keyboard alone finds a song, plays it and goes to its artist', async () => {
   const stage = await openPage({ snapshot: demoCatalog(600) });
   const { page } = stage;
   const { keyboard } = page;

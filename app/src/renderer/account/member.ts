@@ -20,7 +20,7 @@ export function setMe(member: Member | null): void {
 }
 
 /** Whether the member agreed to stand in the world rankings. */
-export function setGameRank(on: boolean): void {
+function setGameRank(on: boolean): void {
   if (!S.me || S.me.game_rank === on) return;
   S.me = { ...S.me, game_rank: on };
   drawPersonal();

@@ -18,7 +18,7 @@ export async function acctLogin(): Promise<void> {
   if (!busy) toast(t('acct.done', { n: member.name ?? '' }));
 }
 
-export async function acctLogout(): Promise<void> {
+async function acctLogout(): Promise<void> {
   closePop();
   await tvr.account.logout();
   if (Object.keys(SET.adminNoAsk ?? {}).length) await saveSet({ adminNoAsk: {} });
@@ -27,7 +27,7 @@ export async function acctLogout(): Promise<void> {
 }
 
 /** The member's face, or the way in. */
-export function acctBtn(): Markup {
+function acctBtn(): Markup {
   if (!S.me) return canSignIn ? html`<button class="btn sm" data-act="acct-login">${t('acct.login')}</button>` : html``;
   const { avatar, initial, name, hue } = S.me;
   const letter = initial || [...(name ?? '')][0] || '?';
@@ -36,13 +36,13 @@ export function acctBtn(): Markup {
   }</button>`;
 }
 
-export function paintAcct(): void {
+function paintAcct(): void {
   put($('acct'), acctBtn());
   layOut($('acct'));
 }
 
 /** The account's own menu, under the control that opens it. */
-export function openAcct(button: HTMLElement): void {
+function openAcct(button: HTMLElement): void {
   if (!S.me) return;
   const { name, email, page_url } = S.me;
   openPop(

@@ -5,7 +5,8 @@ import { demoCatalog, openPage, type Receiving } from '../testing/harness.ts';
 
 declare const tvr: Bridge;
 declare const harnessTell: Receiving['harnessTell'];
-declare const newer: unknown;
+declare const file: Uint8Array;
+declare let arriving: Uint8Array;
 
 const TIMES = 7;
 
@@ -21,7 +22,7 @@ export async function measureIndex(tracks: number): Promise<Row[]> {
   }
 }
 
-const UPDATES = 4;
+const UPDATES = 3;
 /** On a busy computer a large catalog takes its time. */
 const UPDATE_MS = 120_000;
 
@@ -32,13 +33,16 @@ export async function measureUpdate(tracks: number): Promise<Row[]> {
   try {
     await page.evaluate(async () => {
       const { data } = await tvr.snapshot();
-      Object.assign(globalThis, { newer: data });
+      Object.assign(globalThis, { file: data, arriving: null });
     });
     const longest = await several(UPDATES, async () => {
+      await page.evaluate(() => {
+        arriving = file.slice();
+      });
       await page.requestGC();
       await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline', '__metadata'] });
       await page.evaluate(async () => {
-        harnessTell('onSnapshot', newer);
+        harnessTell('onSnapshot', arriving);
         const { ariaBusy } = document.getElementById('center')!;
         if (ariaBusy !== 'true') throw new Error('The page takes no notice of the new catalog.');
       });

@@ -15,9 +15,8 @@ import { current, drawMenu, go, render } from './nav.ts';
 import { inPieces } from './pieces.ts';
 import { put } from './put.ts';
 import { readCatalog, readInPieces } from './reader.ts';
-import { action, paint, registered, START_PHASES } from './registry.ts';
+import { action, beforeMove, paint, registered, START_PHASES } from './registry.ts';
 import { LANG, readIntervals, S, tvr } from './state.ts';
-import { store } from './store.ts';
 import { $, CLOCK, clock, t } from './text.ts';
 
 /** Starts the page: everything that happens once. */
@@ -27,10 +26,6 @@ export function start(): void {
   const catalog = tvr.snapshot();
   document.documentElement.lang = LANG;
   document.documentElement.classList.toggle('mac', tvr.platform === 'darwin');
-  if (!S.my.length) {
-    S.my = [{ id: 1, t: t('my.default'), tr: [], at: Date.now() }];
-    store.set('mypl', S.my);
-  }
   listen();
   listenToKeys();
   watchSizes();
@@ -74,9 +69,12 @@ let newest = 0;
 export async function takeSnapshot(file: CatalogFile): Promise<void> {
   const turn = ++newest;
   $('center').ariaBusy = 'true';
-  // Without its worker the page stops for a moment.
-  const snapshot = await readInPieces(file).catch(() => readCatalog(file));
+  const snapshot = await readInPieces(file).catch(readAnew);
   if (turn !== newest) return;
+  if (!snapshot) {
+    $('center').ariaBusy = null;
+    return;
+  }
   await inPieces(indexing(snapshot));
   if (turn !== newest) return;
   readIntervals();
@@ -85,7 +83,16 @@ export async function takeSnapshot(file: CatalogFile): Promise<void> {
   if (prepare) await inPieces(prepare(current()));
   if (turn !== newest) return;
   show();
+  await scheduler.yield();
+  paint('side');
+  $('center').ariaBusy = null;
   await workAhead(snapshot);
+}
+
+/** Without its worker, which has taken the file along, the page stops for a moment. */
+async function readAnew(): Promise<Snapshot | null> {
+  const { data } = await tvr.snapshot();
+  return data && readCatalog(data);
 }
 
 function use(snapshot: Snapshot): void {
@@ -93,6 +100,8 @@ function use(snapshot: Snapshot): void {
   index(snapshot);
   tell(snapshot);
   show();
+  paint('side');
+  $('center').ariaBusy = null;
   void workAhead(snapshot);
 }
 
@@ -107,8 +116,6 @@ function tell(snapshot: Snapshot): void {
 function show(): void {
   if (S.nav.length === 0) go({ name: 'home' });
   else render();
-  paint('side');
-  $('center').ariaBusy = null;
 }
 
 async function workAhead(snapshot: Snapshot): Promise<void> {
@@ -117,6 +124,7 @@ async function workAhead(snapshot: Snapshot): Promise<void> {
 }
 
 action('retry', () => void boot());
+beforeMove(closePop);
 
 function fillTexts(): void {
   for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {

@@ -101,10 +101,15 @@ function genreTable(): Labels | undefined {
   return labels(LANG) ?? labels('en');
 }
 
-/** The loaded song stays known even when the new catalog lacks it; so do queued songs that no catalog holds. */
+/**
+ * Songs that the new catalog lacks stay known until they have been played, and those that no catalog holds for as long as
+ * they are queued.
+ */
 function songsInUse(): Song[] {
-  const queued = [...S.queue, ...S.base_q].filter((id) => !isCat(id));
-  return [...new Set([S.cur, ...queued])].flatMap((id) => (id !== null && S.tr.get(id)) || []);
+  const own = [...S.queue, ...S.base_q].filter((id) => !isCat(id));
+  return [...new Set([S.cur, ...S.queue.slice(Math.max(0, S.qi)), ...own])].flatMap(
+    (id) => (id !== null && S.tr.get(id)) || [],
+  );
 }
 
 function newestFirst(a: Track | Album, b: Track | Album): number {

@@ -9,6 +9,8 @@ const TOAST_MS = 1800;
 /** How near a pop-up comes to its button and to the edge of the window. */
 const POP_GAP = 6;
 const EDGE = 10;
+/** A long list stands nearer to the edge. It leaves so much of the window free below it, but has at least so much room. */
+const LIST = { edge: 8, below: 120, least: 220 };
 
 export type DialogOptions = {
   icon?: IconName;
@@ -134,6 +136,14 @@ export function placePop(pop: HTMLElement, button: HTMLElement): void {
   pop.style.top = `${y}px`;
 }
 
+/** Puts the open pop-up with a long list below the left end of what opened it. */
+export function placeUnder(pop: HTMLElement, anchor: HTMLElement): void {
+  const { left, bottom } = anchor.getBoundingClientRect();
+  pop.style.left = `${Math.max(LIST.edge, Math.min(left, innerWidth - pop.offsetWidth - LIST.edge))}px`;
+  pop.style.top = `${bottom + POP_GAP}px`;
+  pop.style.maxHeight = `${Math.max(LIST.least, innerHeight - bottom - LIST.below)}px`;
+}
+
 /** The button of the open pop-up, so that a second press can close it. */
 export function popOf(): HTMLElement | undefined {
   return popEl && popButton;
@@ -160,7 +170,8 @@ export function toast(message: string, ms = TOAST_MS): void {
   toastTimer = setTimeout(() => element.classList.remove('on'), ms);
 }
 
-function modal(backClass: string, boxClass: string, content: Markup): HTMLDialogElement {
+/** A box of its own, which stays whatever else opens. The caller takes it away. */
+export function modal(backClass: string, boxClass: string, content: Markup): HTMLDialogElement {
   const back = document.createElement('dialog');
   back.className = backClass;
   back.innerHTML = html`<div class="${boxClass}">${content}</div>`.text;

@@ -5,7 +5,7 @@ import { type IconName, icon } from '../icons.ts';
 import { current, go, render } from './nav.ts';
 import { onAttribute, registered } from './registry.ts';
 import { SET, saveSet } from './state.ts';
-import { $, t } from './text.ts';
+import { $, named, t } from './text.ts';
 
 /** The left menu has two groups; the second one begins with this number. */
 const SECOND_GROUP = 100;
@@ -35,7 +35,7 @@ export function page(k: string, title: string, sub: string, body: Insertable): M
 /** A card that introduces a page until its button is pressed. */
 export function intro(k: string): Markup {
   if (SET.seen?.[k]) return html``;
-  return html`<div class="card-in"><div><b>${t(`${k}.intro.h`)}</b><p>${t(`${k}.intro.b`)}</p></div><button class="btn sm" data-seen="${k}">${t('intro.ok')}</button></div>`;
+  return html`<div class="card-in"><div><b>${t(`${k}.intro.h`)}</b><p>${named(t(`${k}.intro.b`))}</p></div><button class="btn sm" data-seen="${k}">${t('intro.ok')}</button></div>`;
 }
 
 /** The tabs of a page. A press puts the tab into the view's record; back then leaves the page. */
@@ -86,7 +86,7 @@ function entry(name: string, image: IconName, on: boolean): Markup {
 }
 
 /** The colour as CSS writes it, or nothing for anything but six hexadecimal digits. */
-export function tint(hex: string | null | undefined): string | undefined {
+function tint(hex: string | null | undefined): string | undefined {
   return hex && /^[0-9a-f]{6}$/i.test(hex) ? `#${hex}` : undefined;
 }
 

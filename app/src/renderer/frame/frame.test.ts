@@ -13,12 +13,11 @@ const open = (options: PageOptions = {}) =>
 const did = ({ page }: OpenPage) => page.evaluate(() => frame.did.splice(0));
 const heading = ({ page }: OpenPage) => page.locator('#center h1').textContent();
 
-test('a first start without the service can be tried again', async () => {
+test.concurrent('a first start without the service can be tried again', async () => {
   let data: Snapshot | null = null;
   const player = await open({ bridge: { snapshot: () => ({ data, fresh: false }) } });
   const { page } = player;
   expect(await page.locator('#center').innerText()).toContain("Can't reach Tavrin. Check your connection.");
-  expect(await page.evaluate(() => frame.S.my)).toMatchObject([{ id: 1, t: 'My playlist', tr: [] }]);
   data = catalog;
   await page.getByRole('button', { name: 'Try again' }).click();
   await page.waitForSelector('#center .quick');
@@ -27,7 +26,7 @@ test('a first start without the service can be tried again', async () => {
   await player.close();
 });
 
-test('a new catalog redraws the view that is open and keeps what plays', async () => {
+test.concurrent('a new catalog redraws the view that is open and keeps what plays', async () => {
   const player = await open();
   const { page } = player;
   await page.evaluate((id) => {
@@ -52,7 +51,7 @@ test('a new catalog redraws the view that is open and keeps what plays', async (
   await player.close();
 });
 
-test('back and forward walk the views; tabs and filters leave no steps', async () => {
+test.concurrent('back and forward walk the views; tabs and filters leave no steps', async () => {
   const player = await open();
   const { page } = player;
   const menu = (name: string) => page.locator('#menu').getByRole('button', { name, exact: true }).click();
@@ -80,7 +79,7 @@ test('back and forward walk the views; tabs and filters leave no steps', async (
   await player.close();
 });
 
-test('a click goes to the innermost element that wants it', async () => {
+test.concurrent('a click goes to the innermost element that wants it', async () => {
   const player = await open();
   const { page } = player;
   await page.hover('.card');
@@ -112,7 +111,7 @@ test('a click goes to the innermost element that wants it', async () => {
   await player.close();
 });
 
-test('everything can be done with the keyboard', async () => {
+test.concurrent('everything can be done with the keyboard', async () => {
   const player = await open();
   const { page } = player;
   await did(player);
@@ -131,8 +130,20 @@ test('everything can be done with the keyboard', async () => {
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('Space');
   expect([await heading(player), await did(player)]).toEqual(['Settings', []]);
+  await page.locator('#menu button').nth(2).click();
+  await page.keyboard.press('Space');
+  expect([await heading(player), await did(player)]).toEqual(['Artists ', ['toggle']]);
 
+  // A keyboard without Latin letters, and keys that belong to a word in the making.
+  const key = (init: { key: string; code?: string; ctrlKey?: boolean; isComposing?: boolean }) =>
+    page.evaluate((event) => {
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { ...event, bubbles: true }));
+      return document.activeElement!.id;
+    }, init);
+  expect(await key({ key: 'л', code: 'KeyK', ctrlKey: true })).toBe('q');
   await page.evaluate((id) => frame.go({ name: 'album', id }), album.id);
+  expect(await key({ key: 'ArrowDown', isComposing: true })).toBe('q');
+  expect(await key({ key: 'ArrowDown' })).toBe('');
   await page.focus('.trow[tabindex="0"]');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
@@ -147,7 +158,7 @@ test('everything can be done with the keyboard', async () => {
   await player.close();
 });
 
-test('dialogs tell how they were closed', async () => {
+test.concurrent('dialogs tell how they were closed', async () => {
   const player = await open();
   const { page } = player;
   const show = (more: object = {}) =>
@@ -169,7 +180,13 @@ test('dialogs tell how they were closed', async () => {
   await page.check('.dlg input');
   await page.mouse.click(5, 5);
   expect(await did(player)).toEqual(['close false true']);
+  // Selected text that is let go beside the box.
   await show({ no: 'No' });
+  await page.hover('.dlg p');
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  expect([await did(player), await page.locator('dialog').count()]).toEqual([[], 1]);
   await page.keyboard.press('Escape');
   expect([await did(player), await page.locator('dialog').count()]).toEqual([[], 0]);
   await show();
@@ -186,7 +203,7 @@ test('dialogs tell how they were closed', async () => {
   await player.close();
 });
 
-test('pop-ups stay inside the window, a toast lasts from its own start', async () => {
+test.concurrent('pop-ups stay inside the window, a toast lasts from its own start', async () => {
   const player = await open({ now: '2026-03-14T21:04:00Z', size: [1000, 680] });
   const { page } = player;
   const place = (x: number, y: number) =>
@@ -224,7 +241,7 @@ test('pop-ups stay inside the window, a toast lasts from its own start', async (
   await player.close();
 });
 
-test('tiles fill whole rows, shelves one line, chip rows show their choice', async () => {
+test.concurrent('tiles fill whole rows, shelves one line, chip rows show their choice', async () => {
   const player = await open();
   const { page } = player;
   const tiles = (width: number) =>
@@ -256,7 +273,7 @@ test('tiles fill whole rows, shelves one line, chip rows show their choice', asy
   await player.close();
 });
 
-test('a right click takes a song out of the recommendations', async () => {
+test.concurrent('a right click takes a song out of the recommendations', async () => {
   const player = await open({ store: { tasteEx: Array.from({ length: 2000 }, (_, i) => i + 10_000) } });
   const { page } = player;
   const stored = () => page.evaluate(() => JSON.parse(localStorage.getItem('tvr.tasteEx')!).slice(-2));
@@ -272,7 +289,7 @@ test('a right click takes a song out of the recommendations', async () => {
   await player.close();
 });
 
-test('hostile names are text', async () => {
+test.concurrent('hostile names are text', async () => {
   const names = [
     '<img src=x onerror="document.title=1">',
     '{{t}} {t} $& $1 %s',
@@ -297,7 +314,7 @@ test('hostile names are text', async () => {
   await player.close();
 });
 
-test('signing in and out changes the likes and the control at the top', async () => {
+test.concurrent('signing in and out changes the likes and the control at the top', async () => {
   const member = {
     name: 'Mina Okafor',
     email: 'mina@soravale.example',

@@ -1,7 +1,6 @@
 // Keyboard and the extra buttons of the mouse. Everything that a click reaches, a key reaches too: rows and cards are
 // opened with Enter, tables are walked with the arrow keys.
 import { closePop, popOf } from './dialogs.ts';
-import { closeTasteMenu } from './taste-menu.ts';
 import { $ } from './text.ts';
 
 const WRITES = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, select, [contenteditable=true]';
@@ -35,14 +34,12 @@ function onKey(event: KeyboardEvent): void {
   const isK = /^[a-z]$/i.test(event.key) ? event.key.toLowerCase() === 'k' : event.code === 'KeyK';
   if (isK && (event.ctrlKey || event.metaKey)) {
     event.preventDefault();
+    closePop();
     $<HTMLInputElement>('q').select();
     return;
   }
   if (document.querySelector('dialog[open]')) return;
-  if (event.key === 'Escape') {
-    closePop();
-    closeTasteMenu();
-  }
+  if (event.key === 'Escape') closePop();
   if (held.id === 'q' && event.key === 'ArrowDown') intoResults(event);
   if (held.matches(WRITES)) return;
   if (event.altKey && event.key === 'ArrowLeft') $('btn-back').click();

@@ -33,7 +33,7 @@ export function layOut(root: HTMLElement): void {
 }
 
 /** Quick tiles in as many columns as fit, and only full rows of them. */
-export function fitQuick(root: ParentNode = document): void {
+function fitQuick(root: ParentNode = document): void {
   for (const grid of all(root, '.quick')) {
     const width = grid.clientWidth;
     if (width <= 0) continue;
@@ -50,7 +50,7 @@ export function fitQuick(root: ParentNode = document): void {
 let room = 0;
 
 /** Hides what a shelf has on its second line. */
-export function trimShelves(root: ParentNode = document): void {
+function trimShelves(root: ParentNode = document): void {
   for (const shelf of all(root, '.shelf')) {
     room ||= shelf.clientWidth;
     const columns = Math.max(1, Math.floor((room + CARD_GAP) / (CARD + CARD_GAP)));
@@ -63,7 +63,7 @@ export function trimShelves(root: ParentNode = document): void {
 const watched = new WeakSet<HTMLElement>();
 
 /** Marks on which side a chip row can be scrolled; shows the chosen chip of a new one. */
-export function chipArrows(root: ParentNode = document): void {
+function chipArrows(root: ParentNode = document): void {
   for (const row of all(root, '.crow')) {
     const scroller = row.querySelector<HTMLElement>('.genre-chips');
     if (!scroller) continue;

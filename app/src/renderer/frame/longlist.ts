@@ -21,7 +21,7 @@ const STAY = 4;
 /** Elements that have something to lose: they stay wherever the list is scrolled to. */
 const KEPT = ':focus, .sel, .hl, .trow[tabindex="0"]';
 
-export type ListOptions<T> = {
+type ListOptions<T> = {
   draw(item: T, i: number): Markup;
   /** What the item is known by, in this drawing and the next. */
   key(item: T): TrackId;
@@ -80,16 +80,19 @@ export function mountLists(root: HTMLElement): void {
   }
 }
 
-/** The element of an item, which is drawn if it wasn't. Only long lists under `root` are looked through. */
-export function reveal(root: Node, key: TrackId): HTMLElement | undefined {
+/**
+ * The element of an item, which is drawn if it wasn't. Only long lists under `root` are looked through. Where the same
+ * item is in a list several times, the one at the place `at` is meant.
+ */
+export function reveal(root: Node, key: TrackId, at = 0): HTMLElement | undefined {
   for (const list of shown.values()) {
     if (!root.contains(list.place)) continue;
-    for (let i = 0; i < list.count; i++) {
-      if (list.key(i) !== key) continue;
-      const block = Math.floor(i / list.per);
-      drawBlock(list, block);
-      return list.blocks[block]!.children[i % list.per] as HTMLElement;
-    }
+    let i = at < list.count && list.key(at) === key ? at : 0;
+    while (i < list.count && list.key(i) !== key) i++;
+    if (i === list.count) continue;
+    const block = Math.floor(i / list.per);
+    drawBlock(list, block);
+    return list.blocks[block]!.children[i % list.per] as HTMLElement;
   }
   return undefined;
 }
@@ -106,7 +109,7 @@ export function listAround(element: Element): { keys: TrackId[]; at: number } | 
   };
 }
 
-/** Divides the list into blocks of whole lines. The first one shows how high they are. */
+/** Divides the list into blocks of whole lines. The first one shows how high they are, before the others cost time. */
 function build(list: Shown): void {
   const { display, gridTemplateColumns } = getComputedStyle(list.place);
   const grid = display === 'grid';
@@ -117,12 +120,14 @@ function build(list: Shown): void {
   for (const block of blocks) block.className = grid ? 'run in-grid' : 'run';
   const [first, ...others] = list.blocks;
   for (const block of others) block.remove();
-  first!.replaceWith(...blocks);
   list.blocks = blocks;
+  first!.replaceWith(blocks[0]!);
   drawBlock(list, 0);
-  for (let i = 1; i < blocks.length; i++) emptyBlock(list, i);
   measure(list);
-  follow(list);
+  const { top } = blocks[0]!.getBoundingClientRect();
+  for (let i = 1; i < blocks.length; i++) emptyBlock(list, i);
+  follow(list, top);
+  blocks[0]!.after(...blocks.slice(1));
 }
 
 function measure(list: Shown): void {
@@ -134,10 +139,9 @@ function measure(list: Shown): void {
 }
 
 /** Draws what has come near and takes away what is far. Answers whether anything is new. */
-function follow(list: Shown): boolean {
+function follow(list: Shown, top = list.blocks[0]!.getBoundingClientRect().top): boolean {
   const { blocks, drawn, tall } = list;
   if (!tall) return false;
-  const top = blocks[0]!.getBoundingClientRect().top;
   const from = Math.floor((-NEAR - top) / tall);
   const to = Math.floor((innerHeight + NEAR - top) / tall);
   const held = blocks.indexOf(document.activeElement?.closest<HTMLElement>('.run') as HTMLElement);

@@ -66,7 +66,7 @@ export function render(): void {
   put(center, html`<div class="hero-bg"></div>${view?.draw(record)}`);
   layOut(center);
   for (const after of registered.rendered) after({ root: center, record, before: before?.name });
-  for (const { id, classes } of marked) rowOf(center, id)?.classList.add(...classes);
+  for (const { id, at, classes } of marked) rowOf(center, id, at)?.classList.add(...classes);
   if (record.hl !== undefined && !again) showRow(center, record.hl);
   // Only now the new content has its full height.
   center.scrollTop = scrolledTo;
@@ -85,16 +85,20 @@ export function missing(): Markup {
 }
 
 /** The rows that the listener has selected or was led to. */
-function markedRows(center: HTMLElement): { id: TrackId; classes: string[] }[] {
+function markedRows(center: HTMLElement): { id: TrackId; at: number; classes: string[] }[] {
   return [...center.querySelectorAll<HTMLElement>('.trow[data-id]:is(.sel, .hl)')].map((row) => ({
     id: idOf(row.dataset['id']),
+    at: Number(row.dataset['row']),
     classes: ['sel', 'hl'].filter((name) => row.classList.contains(name)),
   }));
 }
 
-function rowOf(center: HTMLElement, id: TrackId): HTMLElement | undefined {
-  const rows = center.querySelectorAll<HTMLElement>('.trow[data-id]');
-  return reveal(center, id) ?? [...rows].find((row) => idOf(row.dataset['id']) === id);
+/** The row of a song; of several the one at that place. */
+function rowOf(center: HTMLElement, id: TrackId, at = 0): HTMLElement | undefined {
+  const rows = [...center.querySelectorAll<HTMLElement>('.trow[data-id]')].filter(
+    (row) => idOf(row.dataset['id']) === id,
+  );
+  return reveal(center, id, at) ?? rows.find((row) => Number(row.dataset['row']) === at) ?? rows[0];
 }
 
 function showRow(center: HTMLElement, id: TrackId): void {

@@ -6,14 +6,15 @@ export type Work<T> = Generator<void, T, void>;
 /** So long the work goes on before the page has its turn, in ms. */
 const PIECE = 8;
 
+/** What follows the work has a piece of its own, too. */
 export async function inPieces<T>(work: Work<T>): Promise<T> {
   for (;;) {
     const until = performance.now() + PIECE;
-    do {
-      const { done, value } = work.next();
-      if (done) return value;
-    } while (performance.now() < until);
+    let next: IteratorResult<void, T>;
+    do next = work.next();
+    while (!next.done && performance.now() < until);
     await scheduler.yield();
+    if (next.done) return next.value;
   }
 }
 

@@ -6,17 +6,21 @@ import { listAround, mountLists, reveal } from './longlist.ts';
 export function put(element: HTMLElement, markup: Markup): void {
   const held = document.activeElement;
   const name = held instanceof HTMLElement && held !== element && element.contains(held) ? nameOf(held) : undefined;
-  const caret = held instanceof HTMLInputElement && held.type !== 'checkbox' ? held.selectionStart : null;
+  const caret = isText(held) ? held.selectionStart : null;
   const around = name && listAround(held!);
   element.innerHTML = markup.text;
   mountLists(element);
   if (!name) return;
-  if (around) reveal(element, around.keys[around.at]!);
+  if (around) reveal(element, around.keys[around.at]!, around.at);
   const next = [...element.querySelectorAll<HTMLElement>(name.tag)].find((e) => nameOf(e).key === name.key);
   // A row of a table can be reached only once the layout has said which; it has the focus before that.
   if (next && next.tabIndex < 0) next.tabIndex = -1;
   next?.focus({ preventScroll: true });
-  if (caret !== null && next instanceof HTMLInputElement) next.setSelectionRange(caret, caret);
+  if (caret !== null && isText(next)) next.setSelectionRange(caret, caret);
+}
+
+function isText(field: unknown): field is HTMLInputElement | HTMLTextAreaElement {
+  return field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.type !== 'checkbox');
 }
 
 /** What an element is called in the markup: its id, else everything that says what a click on it does. */

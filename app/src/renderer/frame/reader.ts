@@ -14,6 +14,7 @@ export function readCatalog(file: CatalogFile): Snapshot {
   return JSON.parse(new TextDecoder().decode(file));
 }
 
+/** The file is the worker's from then on: copying it would take longer than all the rest. */
 export function readInPieces(file: CatalogFile): Promise<Snapshot> {
   const worker = new Worker('reader.js');
   return new Promise<Snapshot>((resolve, reject) => {
@@ -25,7 +26,7 @@ export function readInPieces(file: CatalogFile): Promise<Snapshot> {
       if (!data.list) snapshot = part;
       else (snapshot[data.list] ??= []).push(...part);
     };
-    worker.postMessage(file);
+    worker.postMessage(file, [file.buffer]);
   }).finally(() => worker.terminate());
 }
 

@@ -6,10 +6,10 @@ import type { Album, Member as CatalogMember, Playlist, Site, Snapshot, Track } 
 import type { Bridge } from '../../bridge/table.ts';
 import type { SavedSettings, SettingsPatch, SettingsView } from '../../program/bridge.ts';
 import { ACCOUNT } from '../account/state.ts';
+import { LIBRARY } from '../library/state.ts';
 import { PLAYING } from '../play/state.ts';
 import { SIDE } from '../side/state.ts';
 import type { ViewRecord } from './registry.ts';
-import { isNumber, store } from './store.ts';
 
 /** Everything that the page asks of the computer or of a server goes through here. */
 export const tvr = (globalThis as unknown as { tvr: Bridge }).tvr;
@@ -56,21 +56,6 @@ export type Song = Omit<Track, 'id' | 's' | 'f'> & {
   ch?: number;
 };
 
-/** A playlist kept on this computer. */
-export type MyPlaylist = {
-  id: number;
-  t: string;
-  tr: TrackId[];
-  at: number;
-  /** Changed since the last sync. */
-  dirty?: 0 | 1;
-  pub?: boolean;
-  /** Its public address, and its number on the service. */
-  url?: string;
-  sid?: number;
-  lang?: string;
-};
-
 /** The catalog and the place in it are the frame's. Everything else is declared by its owner and joined here. */
 export const S = {
   // Owner: catalog.ts. All of it is made anew with every snapshot.
@@ -93,11 +78,9 @@ export const S = {
   nav: [] as ViewRecord[],
   navAt: -1,
 
-  // Made by the start-up, the listener's from then on.
-  my: store.list<MyPlaylist>('mypl', ({ id, t, tr }) => isNumber(id) && typeof t === 'string' && Array.isArray(tr)),
-
   ...PLAYING,
   ...ACCOUNT,
+  ...LIBRARY,
   ...SIDE,
 };
 

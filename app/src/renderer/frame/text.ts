@@ -1,6 +1,6 @@
-// The page's texts, and how it writes times, numbers and countries. The tables are a script of their own that is
-// loaded before this one, so a table can be replaced without the program.
-import { html, type Markup } from '../../../common/html.ts';
+// The page's texts, and how it writes times, numbers and countries. Each language is a script of its own, and
+// `start.ts` loads those that the page needs.
+import { html, type Insertable, type Markup } from '../../../common/html.ts';
 import { findText, type TextParams, type TextTable } from '../../../common/texts.ts';
 import { LANG, S } from './state.ts';
 
@@ -14,6 +14,11 @@ const inOrder = [tables[LANG], tables['en']];
 /** The text of a key with its `{name}` places filled in; English where the language has none, then the key itself. */
 export function t(key: string, params?: TextParams): string {
   return findText(inOrder, key, params);
+}
+
+/** Names of buttons stand in brackets in the texts. */
+export function named(text: string): Insertable {
+  return text.split(/\[([^\]]+)\]/).map((part, i) => (i % 2 ? html`<b class="nm">${part}</b>` : part));
 }
 
 /** The element with that id, which the caller knows to be there. */

@@ -36,7 +36,7 @@ export const N = {
 };
 
 /** What people in a country sing in. */
-export const COUNTRY_LANG: Record<string, string> = {
+const COUNTRY_LANG: Record<string, string> = {
   ...{ KR: 'ko', JP: 'ja', TW: 'zh', HK: 'zh', CN: 'zh', BR: 'pt', PT: 'pt', FR: 'fr', DE: 'de', AT: 'de', IT: 'it' },
   ...{ ES: 'es', MX: 'es', AR: 'es', CO: 'es', CL: 'es', PE: 'es', UY: 'es', VE: 'es', EC: 'es' },
   ...{ RU: 'ru', ID: 'id', VN: 'vi', TH: 'th', TR: 'tr', IN: 'hi' },

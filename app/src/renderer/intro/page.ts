@@ -2,7 +2,6 @@
 import type { Site, Track } from '../../../common/snapshot.ts';
 import { genreMains, mainOf } from '../frame/catalog.ts';
 import { CC, LANG, S, type TrackId } from '../frame/state.ts';
-import { tasteEx } from '../frame/taste-menu.ts';
 import type { Heard } from '../play/state.ts';
 import { Index, type IndexInput, setRk } from './index.ts';
 import {
@@ -16,6 +15,7 @@ import {
   Taste,
   type Vector,
 } from './taste.ts';
+import { tasteEx } from './taste-menu.ts';
 
 /** What depends on the catalog alone, made once for every snapshot. */
 const INTRO = {

@@ -1,7 +1,7 @@
 // Picks the cards of the home view's rows. The same catalog, history, taste and seeds always give the same rows: what
 // changes with the day, with every opening or with the listening comes in from outside.
 import type { Album, Playlist, Site, Track } from '../../../common/snapshot.ts';
-import { highestFirst, type Work } from '../frame/pieces.ts';
+import { each, highestFirst, type Work } from '../frame/pieces.ts';
 import type { Song, TrackId } from '../frame/state.ts';
 import { type Chooser, type Group, type Index, type IndexInput, N, normLang, roundHalfUp, spread } from './index.ts';
 import type { Taste } from './taste.ts';
@@ -20,6 +20,8 @@ export type Release = {
   s: number;
   tr: readonly TrackId[];
   f: number;
+  /** The language that most of its songs are sung in. */
+  l: string | undefined;
   z?: Album['z'];
   album?: Album;
   track?: Track;
@@ -80,8 +82,8 @@ export function* shelves(c: ShelvesInput): Work<Shelves> {
   const tierS = (site: Site) => (prSite(site) ? 0 : 2);
   const introOk = (priority: boolean) => stage < 3 || priority;
 
-  const group = (release: { tr: readonly TrackId[] }) => I.listGroup(release.tr);
-  const lang = (release: { tr: readonly TrackId[] }) => I.langOf(release.tr);
+  const group = (release: Release) => I.langTier(release.l);
+  const lang = (release: Release) => release.l;
   const genre = (release: { tr: readonly TrackId[] }) => I.listGenre(release.tr);
   const siteGroup = (site: Site) => I.siteGroup(site);
   const siteLang = (site: Site) => I.siteLang(site.id);
@@ -133,7 +135,7 @@ export function* shelves(c: ShelvesInput): Work<Shelves> {
   };
 
   // Releases, and those that the new-releases row keeps for itself.
-  const { releases, newest } = yield* releasesOf(c.albums, c.singles);
+  const { releases, newest } = yield* releasesOf(I, c.albums, c.singles);
   const byNew = stage === 1 ? newest : newest.filter(prAlb);
   const firstOld = byNew.findIndex((release) => release.f < newFrom);
   let cand = firstOld < 0 ? byNew : byNew.slice(0, firstOld);
@@ -329,20 +331,22 @@ export function dayMix(id: number | string, day: number, salt: number): number {
 let made: { albums: readonly Album[]; singles: readonly Track[]; releases: Release[]; newest: Release[] } | undefined;
 
 /** All releases, as they come and newest first. They are the same for every drawing of one catalog. */
-function* releasesOf(albums: readonly Album[], singles: readonly Track[]) {
+function* releasesOf(I: Index, albums: readonly Album[], singles: readonly Track[]) {
   if (made?.albums !== albums || made.singles !== singles) {
-    const releases = [...albums.map(albumRelease), ...singles.map(singleRelease)];
+    const releases: Release[] = [];
+    yield* each(albums, (album) => void releases.push(albumRelease(album, I.langOf(album.tr))));
+    yield* each(singles, (song) => void releases.push(singleRelease(song, I.langOf([song.id]))));
     made = { albums, singles, releases, newest: yield* highestFirst(releases, (release) => release.f) };
   }
   return made;
 }
 
-function albumRelease(album: Album): Release {
-  return { id: album.id, s: album.s, tr: album.tr, f: album.f || 0, z: album.z, album };
+function albumRelease(album: Album, l: string | undefined): Release {
+  return { id: album.id, s: album.s, tr: album.tr, f: album.f || 0, l, z: album.z, album };
 }
 
-function singleRelease(track: Track): Release {
-  return { id: `T${track.id}`, s: track.s, tr: [track.id], f: track.f || 0, z: track.z, track };
+function singleRelease(track: Track, l: string | undefined): Release {
+  return { id: `T${track.id}`, s: track.s, tr: [track.id], f: track.f || 0, l, z: track.z, track };
 }
 
 function tracksOf(item: { tr: readonly TrackId[] }): readonly TrackId[] {

@@ -233,11 +233,11 @@ export class Taste {
 // ---- the listening profile and its scores ----
 
 /** `square` is the sum of the squared weights, once somebody has asked for it. */
-export type Weights = Map<string, number> & { square?: number };
+type Weights = Map<string, number> & { square?: number };
 /** Genres, moods and languages, as the catalog writes them. */
 export type Vector = { g: Weights; m: Weights; l: Weights };
 /** `n` is the total weight; 0 is a listener of whom nothing is known. */
-export type Profile = Vector & { n: number };
+type Profile = Vector & { n: number };
 
 type Tracks = ReadonlyMap<TrackId, Song>;
 

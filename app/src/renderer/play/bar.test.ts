@@ -49,6 +49,7 @@ test('the bar says what it does', async () => {
     'text: Song 1',
     'button "Mina Room"',
     'button "Like" [pressed]',
+    'button "Add to playlist"',
     'button "Lyrics"',
     'button "Previous song"',
     'button "Play"',
@@ -158,7 +159,7 @@ test('songs from elsewhere lead to where they are', async () => {
 });
 
 test('a table without pictures shows the bars in place of the number', async () => {
-  const stage = await openPlayer(['song', 'song']);
+  const stage = await openPlayer(['song', 'song'], { reducedMotion: false });
   const { page } = stage;
   await page.evaluate(() => player.go({ name: 'songs', ids: [1, 2], ctx: '', noArt: true }));
   const cells = () =>

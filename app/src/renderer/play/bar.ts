@@ -1,7 +1,6 @@
 // The bar at the foot of the window, the marks of the playing song wherever it is shown.
 import { html, type Markup } from '../../../common/html.ts';
 import { img, isCat, makerOf } from '../frame/catalog.ts';
-import { gmBtn } from '../frame/games.ts';
 import { say } from '../frame/labels.ts';
 import { go } from '../frame/nav.ts';
 import { put } from '../frame/put.ts';
@@ -31,7 +30,7 @@ const playing = () => S.cur !== null && !audio.paused;
 let picture = '';
 
 /** Picture, title and buttons. */
-export function paintNow(): void {
+function paintNow(): void {
   const song = current();
   const by = song ? makerOf(song) : '';
   const art = song ? artOf(song) : html``;
@@ -69,7 +68,7 @@ export function paintNow(): void {
 }
 
 /** The times and the seek bar. */
-export function paintSeek(): void {
+function paintSeek(): void {
   const own = audio.duration;
   const total = Number.isFinite(own) && own ? own : current()?.d || 0;
   const at = S.dragSeek === null ? audio.currentTime : S.dragSeek * total;
@@ -78,7 +77,7 @@ export function paintSeek(): void {
   fill('seek', total ? Math.min(1, at / total) : 0, `${fmt(at)} / ${fmt(total)}`);
 }
 
-export function paintVol(): void {
+function paintVol(): void {
   const level = audio.muted ? 0 : audio.volume;
   fill('vol', level, `${Math.round(level * 100)} %`);
   sign('b-mute', level ? 'i-vol' : 'i-mute');
@@ -86,7 +85,7 @@ export function paintVol(): void {
 }
 
 /** Marks the current song in every list on screen, and the buttons of the list that plays. */
-export function paintPlaying(): void {
+function paintPlaying(): void {
   const paused = !playing();
   for (const [selector, idOf] of MARKED) {
     for (const element of document.querySelectorAll<HTMLElement>(selector)) {
@@ -132,7 +131,7 @@ action('np-artist', () => {
 // ---- pieces
 
 function artOf(song: Song): Markup {
-  return html`${song.i ? html`<img src="${img(song.i)}" alt="">` : icon('i-note')}${song.loc && PC_BADGE}<span class="eq"><i></i><i></i><i></i><i></i></span>${gmBtn('np')}`;
+  return html`${song.i ? html`<img src="${img(song.i)}" alt="">` : icon('i-note')}${song.loc && PC_BADGE}<span class="eq"><i></i><i></i><i></i><i></i></span>`;
 }
 
 /** The picture opens the song's own view: its page, its channel, or the music of this computer. */

@@ -21,7 +21,7 @@ export const LIVE = 'lyr-live';
 const lyrCache = new Map<TrackId, Promise<Cue[]>>();
 
 /** The lines of a song, or nothing when it has no lyrics file. */
-export async function getLyrics(x: Song): Promise<Cue[] | undefined> {
+async function getLyrics(x: Song): Promise<Cue[] | undefined> {
   if (!x.ly) return undefined;
   const cached = lyrCache.get(x.id);
   if (cached) return cached;
@@ -43,7 +43,7 @@ export async function loadLyricsInto(x: Song, elementId: string): Promise<void> 
 }
 
 /** Shows the lyrics of any song. What plays goes on. */
-export function lyricsDlg(x: Song): void {
+function lyricsDlg(x: Song): void {
   const id = `lyr-${String(x.id).replace(/[^\w-]/g, '_')}`;
   openDlg(
     html`<div class="side-head"><h2>${x.t}</h2><button class="ibtn" data-lyrclose title="${say('close')}" aria-label="${say('close')}">${icon('i-close')}</button></div><div class="lyr-text" id="${id}" tabindex="0"><div class="spin"></div></div>`,
@@ -70,7 +70,7 @@ export async function loadLiveLyrics(x: Song): Promise<void> {
 }
 
 /** Lights up the line that is being sung and brings it to the middle. */
-export function syncLyrics(): void {
+function syncLyrics(): void {
   if (S.rightMode !== 'lyrics' || !S.cues) return;
   const on = lineAt(S.cues, audio.currentTime);
   if (on === S.cueOn) return;

@@ -14,7 +14,7 @@ export function sendStatus(status: OutboxState | null): string {
 }
 
 /** Keeps a status and brings the settings screen up to date, when it is open. */
-export function paintOutbox(status: OutboxState | null): void {
+function paintOutbox(status: OutboxState | null): void {
   S.box = status;
   const line = $('send-st');
   const button = $<HTMLButtonElement>('b-send');
@@ -25,7 +25,7 @@ export function paintOutbox(status: OutboxState | null): void {
   button.setAttribute('aria-busy', String(S.sending));
 }
 
-export async function sendNow(): Promise<void> {
+async function sendNow(): Promise<void> {
   if (S.sending) return;
   S.sending = true;
   paintOutbox(S.box);

@@ -106,7 +106,14 @@ test('the way through a queue', async () => {
   await stage.heard(3);
   await stage.audio({ currentTime: 39.5 });
   await expect.poll(stage.bar, { timeout: 60_000 }).toEqual(['Song 3', 'Play']);
-  await press(stage, 'next');
+  // The button of the list starts it from its beginning.
+  await page.evaluate(() => {
+    const button = document.createElement('button');
+    Object.assign(button.dataset, { play: 'album', id: '21', toggle: '' });
+    document.querySelector('h1')!.append(button);
+    button.click();
+    button.remove();
+  });
   await stage.heard(1);
   await press(stage, 'repeat');
   expect(await page.locator('#toast').textContent()).toBe('Repeat all — the list starts over');
@@ -116,14 +123,17 @@ test('the way through a queue', async () => {
   await stage.audio({ currentTime: 39.5 });
   await stage.heard(1);
 
-  // A newer catalog without the next song: it is passed over.
-  await stage.push('onSnapshot', {
-    ...stage.catalog,
-    hash: 'b',
-    tracks: stage.catalog.tracks.filter(({ id }) => id !== 2),
-  });
-  await press(stage, 'next');
-  await stage.heard(3);
+  // A newer catalog without the next song: it is heard all the same, and gone after that.
+  const newer = (hash: string) => {
+    const tracks = stage.catalog.tracks.filter(({ id }) => id !== 2);
+    return stage.push('onSnapshot', { ...stage.catalog, hash, tracks });
+  };
+  await newer('b');
+  for (const id of [2, 3]) {
+    await press(stage, 'next');
+    await stage.heard(id);
+  }
+  await newer('c');
   await press(stage, 'toggle');
   await stage.audio({ currentTime: 0 });
   await press(stage, 'prev');
@@ -195,13 +205,52 @@ test('three songs in a row that fail stop the music', async () => {
   await press(stage, 'next');
   await stage.heard(5);
 
-  // Another song is picked while the page waits to pass over a broken one.
+  // A song is started again, or another one, while the page waits to pass over a broken one.
+  stage.service.answer('/demo/song/a/t_6', { status: 503, times: 1 });
+  await stage.play(6);
+  await failed(6);
+  await press(stage, 'toggle');
+  await stage.heard(6);
+  await page.clock.runFor(5000);
+  expect((await current(stage))[0]).toBe(6);
   await stage.play(2);
   await failed(2);
   await stage.play(6);
   await stage.heard(6);
   await page.clock.runFor(5000);
   await expect.poll(stage.bar).toEqual(['Song 6', 'Pause']);
+  await stage.close();
+});
+
+test('without a network the song waits, and goes on where it was', async () => {
+  const stage = await openPlayer(['song', 'song']);
+  const { page } = stage;
+  await stage.play(1);
+  await stage.heard(1);
+  await press(stage, 'toggle');
+  await page.context().setOffline(true);
+  await press(stage, 'next');
+  await expect
+    .poll(() => page.locator('#toast.on').allTextContents())
+    .toEqual(["Can't reach Tavrin. Check your connection."]);
+  // Longer than a broken song would be given.
+  await page.waitForTimeout(1500);
+  expect((await current(stage))[0]).toBe(2);
+  await page.context().setOffline(false);
+  await stage.heard(2);
+  await stage.close();
+});
+
+test('a site that never answers has failed after 20 seconds', async () => {
+  const stage = await openPlayer(['song', 'song'], { now: '2026-03-14T21:04:00Z' });
+  const { page } = stage;
+  await page.route('**/a/t_1', () => {});
+  await page.clock.pauseAt('2026-03-14T21:30:00Z');
+  await stage.play(1);
+  await page.clock.runFor(19_000);
+  expect((await current(stage))[0]).toBe(1);
+  await page.clock.runFor(3000);
+  await stage.heard(2);
   await stage.close();
 });
 

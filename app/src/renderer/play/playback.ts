@@ -86,7 +86,7 @@ export function next(auto = false): void {
 }
 
 /** The step that a song's end takes. */
-export function nextAuto(): void {
+function nextAuto(): void {
   autoAdv = true;
   try {
     next(true);
@@ -124,7 +124,7 @@ function pause(): void {
 }
 
 /** Plays a row of a track table and then the rest of the table; the current song's row pauses it. */
-export function playFromRow(row: HTMLElement): void {
+function playFromRow(row: HTMLElement): void {
   const id = rowId(row);
   if (id === S.cur) {
     togglePlay();

@@ -36,7 +36,7 @@ async function fillOne(id: number): Promise<void> {
   for (const slot of document.querySelectorAll<HTMLElement>(`[data-prm="${id}"]`)) prmPaint(slot, answer);
 }
 
-export function prmPaint(slot: HTMLElement, answer: PromptAnswer | null): void {
+function prmPaint(slot: HTMLElement, answer: PromptAnswer | null): void {
   const { text } = prmHtml(Number(slot.dataset['prm']), answer);
   slot.hidden = !text;
   slot.classList.remove('open');
@@ -49,7 +49,7 @@ export function prmPaint(slot: HTMLElement, answer: PromptAnswer | null): void {
   });
 }
 
-export function prmHtml(id: number, answer: PromptAnswer | null): Markup {
+function prmHtml(id: number, answer: PromptAnswer | null): Markup {
   if (!answer || answer.state === 'off' || (answer.state === 'login' && !canSignIn)) return html``;
   if (answer.state === 'public') {
     return html`<h4>${icon('i-sparkle')}${t('prm.h')}<button class="link" data-prmcopy="${id}">${icon('i-copy')}${t('prm.copy')}</button></h4><p class="prm-t">${answer.text}</p><button class="link" data-prmmore="${id}" aria-expanded="false" hidden>${t('prm.more')}</button>`;
@@ -70,7 +70,7 @@ export function prmHtml(id: number, answer: PromptAnswer | null): Markup {
 }
 
 /** Puts a text on the clipboard and answers whether that worked. */
-export async function copyText(text: string): Promise<boolean> {
+async function copyText(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);
     return true;

@@ -63,7 +63,7 @@ export function finishReport(): void {
 }
 
 /** What the service is told about the list that a song was played from. */
-export function srcOf(ctx: string): string {
+function srcOf(ctx: string): string {
   const kind = ctx.split(':')[0]!;
   return SOURCES.includes(kind) ? kind : 'other';
 }

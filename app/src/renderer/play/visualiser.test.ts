@@ -21,7 +21,7 @@ test.each([
 });
 
 test('the bars rise with the music and sink when it pauses', async () => {
-  const stage = await openPlayer(['song']);
+  const stage = await openPlayer(['song'], { reducedMotion: false });
   const { page } = stage;
   const levels = () => page.evaluate(() => player.levels());
   const ink = () =>

@@ -1,15 +1,13 @@
 // The right panel: the artist of the song that plays, or its lyrics, or what comes next. Before anything plays it shows
-// the member's own artist channel. The ad at its foot is always there.
+// the member's own artist channel.
 import { html, type Markup } from '../../../common/html.ts';
 import type { Album, Site } from '../../../common/snapshot.ts';
 import type { ArtistChannel } from '../../account/bridge.ts';
 import { myArtists } from '../account/member.ts';
 import { gl, img, isCat, makerOf } from '../frame/catalog.ts';
-import { gmBtn } from '../frame/games.ts';
 import { say } from '../frame/labels.ts';
-import { current } from '../frame/nav.ts';
 import { put } from '../frame/put.ts';
-import { action, afterRender, isView, paint, painter, type ViewRecord } from '../frame/registry.ts';
+import { action, isView, paint, painter } from '../frame/registry.ts';
 import { S, SET, type Song, type TrackId } from '../frame/state.ts';
 import { $, countryName, flag, fmt, t } from '../frame/text.ts';
 import { icon, networkIcon } from '../icons.ts';
@@ -30,54 +28,18 @@ const PLATFORM_HOST = /\.(workers\.dev|pages\.dev|nimbrel\.com)$/i;
 const DOMAINS = 'https://domains.cloudflare.com/';
 const KLARVIK = 'https://klarvik.com/';
 
-/** The ad at the foot: its markup for a site, the line that says whose it is, and what to do once it is on the page. */
-export type AdSlot = {
-  adSlot(site: Site | undefined): Markup;
-  adWho(site: Site | undefined): Markup;
-  wireAd(root: HTMLElement): void;
-};
-let ads: AdSlot | undefined;
-
-/** Until it is called the panel has no ad. */
-export function setAds(slot: AdSlot): void {
-  ads = slot;
-}
-
-/** Draws the whole panel in place of its usual content. */
-type Takeover = (panel: HTMLElement, view: ViewRecord) => void;
-const takeovers = new Map<string, Takeover>();
-
-/** Gives the panel to a view for as long as the centre shows it. */
-export function takeSide(view: string, draw: Takeover): void {
-  takeovers.set(view, draw);
-}
-
-afterRender(({ record, before = '' }) => {
-  if (takeovers.has(record.name) || takeovers.has(before)) paint('side');
-});
-
 type Content = { cls?: string; title: string; body: Markup };
 
-export function renderSide(): void {
+function renderSide(): void {
   const panel = $('side');
-  const view = current();
-  const takeover = S.snap ? takeovers.get(view.name) : undefined;
-  if (takeover) {
-    panel.className = 'up';
-    takeover(panel, view);
-    return;
-  }
   const song = S.cur === null ? undefined : S.tr.get(S.cur);
   const channel = song ? undefined : idleChannel();
   const site = song ? S.site.get(song.s!) : siteOfChannel(channel);
   const { cls = '', title, body } = contentOf(song, channel, site);
 
-  const parts = partsOf(panel);
   panel.className = cls;
   panel.setAttribute('aria-label', title);
-  draw(parts.main, body);
-  draw(parts.foot, ads ? html`${ads.adSlot(site)}${ads.adWho(site)}` : html``);
-  ads?.wireAd(panel);
+  draw(panel, body);
   if (cls !== 'lyrics') return;
   if (song?.ly) void loadLiveLyrics(song);
   prmFillAll();
@@ -102,7 +64,7 @@ function setMode(mode: typeof S.rightMode): void {
 // ---- the member's channels
 
 /** The member's channel that stands here while nothing plays: the main one, else the newest. */
-export function idleChannel(): ArtistChannel | undefined {
+function idleChannel(): ArtistChannel | undefined {
   const channels = myArtists();
   return channels.find((channel) => channel.id === SET.mainCh) ?? channels[0];
 }
@@ -184,7 +146,7 @@ function artist(site: Site, song: Song | undefined): Markup {
     <div class="head2">
       <div class="who"><button class="who-open${!site.i && ' bare'}" ${open} aria-label="${site.n}">${
         site.i && html`<span class="pic"><img src="${img(site.i)}" alt=""></span>`
-      }<span class="cap"><span>${t('kind.artist')}</span><b class="cut">${site.n}</b></span></button>${song && gmBtn('side')}</div>
+      }<span class="cap"><span>${t('kind.artist')}</span><b class="cut">${site.n}</b></span></button></div>
       <div class="intro"><div class="kind">${t('kind.artist')}</div><h3 class="cut"><button ${open}>${site.n}</button></h3>${
         site.d && html`<p class="d">${site.d}</p>`
       }<div class="row"><button class="btn sm" data-ext="${site.u}">${t('side.visit')}</button>${snsRow(site)}</div>${tags}</div>
@@ -243,7 +205,7 @@ function genres(keys: readonly string[] | undefined): string {
 }
 
 /** Buttons to the artist's pages on social networks. */
-export function snsRow(site: Site, cls = ''): Markup {
+function snsRow(site: Site, cls = ''): Markup {
   if (!site.sns?.length) return html``;
   return html`<div class="sns ${cls}">${site.sns.slice(0, SOCIALS).map((key) => {
     const name = networkName(key);
@@ -252,7 +214,7 @@ export function snsRow(site: Site, cls = ''): Markup {
 }
 
 /** The address of the artist's own site, and how to get a better one. */
-export function addrBar(site: Site): Markup {
+function addrBar(site: Site): Markup {
   const url = URL.canParse(site.u) ? new URL(site.u) : undefined;
   const host = url ? url.host : (site.u ?? '');
   const path = url && url.pathname !== '/' ? url.pathname : '';
@@ -264,35 +226,21 @@ export function addrBar(site: Site): Markup {
 }
 
 /** The engine that masters songs here, for those who want the program itself. */
-export function masterPromo(): Markup {
+function masterPromo(): Markup {
   return html`<div class="promo">${icon('i-wave')}<b>${t('promo.h')}</b><p>${t('promo.b')}</p><button class="link" data-ext="${KLARVIK}">${t('promo.link')} ›</button></div>`;
 }
 
 // ---- drawing
 
-type Parts = { main: HTMLElement; foot: HTMLElement };
-let held: Parts | undefined;
+let drawn: string | undefined;
 
-/** The content and the ad change on their own, so that neither blinks when only the other one is new. */
-function partsOf(panel: HTMLElement): Parts {
-  if (held?.main.parentElement === panel) return held;
-  const [main, foot] = [document.createElement('div'), document.createElement('div')];
-  main.className = foot.className = 'side-part';
-  panel.replaceChildren(main, foot);
-  held = { main, foot };
-  return held;
-}
-
-const drawn = new WeakMap<HTMLElement, string>();
-
-function draw(part: HTMLElement, markup: Markup): void {
-  const before = drawn.get(part);
-  if (before === markup.text && !part.querySelector(`#${LIVE}`)) return;
-  drawn.set(part, markup.text);
-  const old = part.querySelector<HTMLElement>('.side-scroll');
+function draw(panel: HTMLElement, markup: Markup): void {
+  if (drawn === markup.text && !panel.querySelector(`#${LIVE}`)) return;
+  drawn = markup.text;
+  const old = panel.querySelector<HTMLElement>('.side-scroll');
   const { of, top } = { of: old?.dataset['of'], top: old?.scrollTop ?? 0 };
-  put(part, markup);
+  put(panel, markup);
   // The next song of the same artist leaves the listener where they were reading.
-  const scroller = part.querySelector<HTMLElement>('.side-scroll');
+  const scroller = panel.querySelector<HTMLElement>('.side-scroll');
   if (scroller && of && scroller.dataset['of'] === of) scroller.scrollTop = top;
 }

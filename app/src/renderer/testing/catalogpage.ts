@@ -1,9 +1,9 @@
 // The whole program with a view that shows any table of songs, for the tests of the catalog's screens. They reach the
-// page's state and the pieces of markup through `catalog`. What the program draws only when a feature is there has one.
+// page's state and the pieces of markup through `catalog`.
 import '../app.ts';
 import { html } from '../../../common/html.ts';
 import { go } from '../frame/nav.ts';
-import { routed, view } from '../frame/registry.ts';
+import { view } from '../frame/registry.ts';
 import { S, type TrackId } from '../frame/state.ts';
 import * as cards from '../views/cards.ts';
 
@@ -15,5 +15,3 @@ view<{ ids: TrackId[]; opt: cards.RowOptions }>(
   'charts',
   ({ ids, opt }) => html`<h1>Songs</h1>${cards.trackRows(ids, opt)}`,
 );
-for (const name of ['artistGb', 'studio']) view(name, () => html`<h1>${name}</h1>`);
-for (const attribute of ['data-add', 'data-addall']) routed(attribute, () => {});

@@ -9,7 +9,7 @@ import { action, onAttribute, onSnapshot, painter, routed, view } from '../frame
 import { S, SET } from '../frame/state.ts';
 import '../account/menu.ts';
 import '../play/likes.ts';
-import '../frame/taste-menu.ts';
+import '../intro/taste-menu.ts';
 
 const did: string[] = [];
 const told = (what: string) => (element: HTMLElement) => void did.push(`${what} ${element.dataset[what] ?? ''}`.trim());

@@ -59,8 +59,6 @@ export type PageOptions = {
   timezone?: string;
   platform?: string;
   reducedMotion?: boolean;
-  /** Texts of another language, by its code. */
-  texts?: Record<string, Record<string, string>>;
   /** A module to run in place of the program, bundled on the way. */
   entry?: URL;
   /** Folders behind web addresses: { 'https://songs.test/': '/tmp/songs' }. */
@@ -157,7 +155,6 @@ export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
     settings,
     store: options.store ?? {},
     platform: options.platform ?? 'win32',
-    texts: options.texts ?? {},
   });
   await page.goto(`${PAGE}index.html`);
   // The first view, or the note that there is none.
@@ -186,7 +183,8 @@ export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
         // A picture that nobody sees is never loaded, so there is no waiting for it.
         const images = [...document.images].filter((image) => {
           const { top, bottom, width } = image.getBoundingClientRect();
-          return width > 0 && bottom > 0 && top < innerHeight;
+          const pane = (image.closest('#center, .lib-list, .side-scroll') ?? document.body).getBoundingClientRect();
+          return width > 0 && bottom > pane.top && top < pane.bottom;
         });
         await Promise.all(images.map((image) => image.decode().catch(() => {})));
       });
@@ -234,11 +232,9 @@ function bridgeDouble(given: {
   settings: object;
   store: Record<string, unknown>;
   platform: string;
-  texts: Record<string, Record<string, string>>;
 }) {
   const page = globalThis as unknown as Receiving & {
     tvr: Record<string, unknown>;
-    I18N?: Record<string, object>;
     harnessAsk(name: string, args: unknown[]): Promise<Letter>;
   };
   page.harnessTexts = [];
@@ -272,14 +268,6 @@ function bridgeDouble(given: {
     for (const listener of listeners[name] ?? []) listener(value);
   };
   page.harnessPush = (name, news) => page.harnessTell(name, name === 'onSnapshot' ? file(read(news)) : read(news));
-  if (!Object.keys(given.texts).length) return;
-  let tables: Record<string, object> | undefined;
-  Object.defineProperty(page, 'I18N', {
-    get: () => tables,
-    set: (value) => {
-      tables = { ...value, ...given.texts };
-    },
-  });
 }
 
 function members(table: object, before = ''): Member[] {
@@ -319,6 +307,8 @@ function newInstallation(settings: SettingsView, snapshot: Snapshot | null): Pag
     prompt: () => ({ state: 'off' }),
     toTray: () => true,
     'account.me': () => ({ member: null }),
+    'gb.me': () => ({ has: false, verified: true, artists: [] }),
+    'gb.list': () => ({ ok: false, error: 'net' }),
     'account.login': () => ({ member: null, cancelled: true }),
     'account.logout': () => ({ member: null }),
   };

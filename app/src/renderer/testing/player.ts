@@ -53,6 +53,8 @@ export async function openPlayer(names: string[], options: PageOptions & { port?
   const opened = await openPage({
     snapshot: catalog,
     entry: new URL('./playpage.ts', import.meta.url),
+    // What moves to the music keeps a processor busy, and has tests of its own.
+    reducedMotion: true,
     ...options,
     bridge: { lyrics: (url) => fetch(url).then((answer) => answer.text()), ...options.bridge },
   });

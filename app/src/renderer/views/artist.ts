@@ -62,11 +62,11 @@ export function vArtist({ id }: WithId): Markup {
 }
 
 /** The most popular first; of equally popular songs the newer one. */
-export function byPopularity(songs: readonly Track[]): Track[] {
+function byPopularity(songs: readonly Track[]): Track[] {
   return [...songs].sort((a, b) => pop(b) - pop(a) || (b.f || 0) - (a.f || 0));
 }
 
-export function vArtistAlbums({ id }: WithId): Markup {
+function vArtistAlbums({ id }: WithId): Markup {
   const site = S.site.get(id);
   if (!site) return missing();
   setTint(site.c);
@@ -81,7 +81,7 @@ export function vArtistAlbums({ id }: WithId): Markup {
   }`;
 }
 
-export function vArtistLinks({ id }: WithId): Markup {
+function vArtistLinks({ id }: WithId): Markup {
   const site = S.site.get(id);
   if (!site) return missing();
   setTint(site.c);
@@ -126,12 +126,12 @@ export function artCrumb(s: Site, k: string): Markup {
 }
 
 /** The year in which an album came out, and what it is. */
-export function albYear(a: Album): string {
+function albYear(a: Album): string {
   return `${a.f ? `${new Date(a.f * 1000).getFullYear()} · ` : ''}${t('kind.album')}`;
 }
 
 /** All networks: first those with an account, then the others, which only the artist can do something about. */
-export function snsAll(s: Site): Markup {
+function snsAll(s: Site): Markup {
   const linked = snsHas(s);
   const others = Object.keys(SNS_NAME).filter((key) => !linked.includes(key));
   const mine = isView('studio') ? mineOf(s) : undefined;
@@ -147,7 +147,7 @@ export function snsAll(s: Site): Markup {
 }
 
 /** The signed-in member's channel that this artist is. */
-export function mineOf(s: Site): ArtistChannel | undefined {
+function mineOf(s: Site): ArtistChannel | undefined {
   return myArtists().find((channel) => siteOfChannel(channel) === s);
 }
 

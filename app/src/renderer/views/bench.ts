@@ -1,6 +1,6 @@
-// How long a keystroke in the search box takes in the real page, from the end of the pause in typing to the finished
+// How long lists take to appear, and how long a keystroke in the search box takes in the real page, from the end of the pause in typing to the finished
 // layout of the best results. What stands below them follows with the next picture on the screen.
-import { type Row, stopwatch } from '../../../../local/bench/measure.ts';
+import { least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
 import { demoCatalog, openPage } from '../testing/harness.ts';
 
 /** What listeners type: words letter by letter, common and rare ones, two words, other scripts, nothing that exists. */
@@ -9,8 +9,8 @@ const PASSES = 5;
 const ROUNDS = 10;
 const PAUSE = 120;
 
-export async function measureSearch(tracks: number): Promise<Row[]> {
-  const { page, close } = await openPage({ snapshot: demoCatalog(tracks, Date.now()) });
+export async function measureSearch(tracks: number, store = {}, whose = ''): Promise<Row[]> {
+  const { page, close } = await openPage({ snapshot: demoCatalog(tracks, Date.now()), store });
   try {
     await page.click('#q');
     const spent = await stopwatch(page);
@@ -23,7 +23,12 @@ export async function measureSearch(tracks: number): Promise<Row[]> {
     }
     times.sort((a, b) => a - b);
     const limit = tracks > 20_000 ? 16 : 5;
-    const row = (what: string, value: number) => ({ what: `${what} with ${tracks} tracks`, value, limit, unit: 'ms' });
+    const row = (what: string, value: number) => ({
+      what: `${what} with ${tracks} tracks${whose}`,
+      value,
+      limit,
+      unit: 'ms',
+    });
     return [
       row('search, a usual keystroke', times[Math.floor(times.length / 2)]!),
       row('search, the slowest keystroke', times.at(-1)!),
@@ -48,4 +53,46 @@ function type({ text, rounds, pause }: { text: string; rounds: number; pause: nu
     document.getElementById('center')!.getBoundingClientRect();
   }
   globalThis.setTimeout = later;
+}
+
+const LONG = 5000;
+const LISTS = 1667;
+const OPENINGS = 5;
+
+/** From the click to the finished layout. */
+export async function measureLists(): Promise<Row[]> {
+  const snapshot = demoCatalog(2 * LONG, Date.now());
+  const ids = snapshot.tracks.map((track) => track.id);
+  snapshot.playlists = Array.from({ length: LISTS }, (_, i) => ({
+    id: i + 1,
+    t: `List ${i + 1}`,
+    tr: ids.slice(i, i ? i + 20 : LONG),
+  }));
+  const { page, close } = await openPage({ snapshot });
+  try {
+    const spent = await stopwatch(page);
+    const opening = async (view: string) => {
+      await page.click('#btn-home');
+      return spent(`(${openView})(${JSON.stringify(view)})`);
+    };
+    const row = async (what: string, view: string) => ({
+      what: `a list of ${what}`,
+      value: least(await several(OPENINGS, () => opening(view))),
+      limit: 100,
+      unit: 'ms',
+    });
+    return [await row(`${LONG} songs`, 'playlist'), await row(`${LISTS} playlists`, 'playlists')];
+  } finally {
+    await close();
+  }
+}
+
+/** Runs in the page: follows a link to the view. */
+function openView(view: string): void {
+  const link = document.createElement('button');
+  Object.assign(link.dataset, { open: view, id: '1' });
+  document.body.append(link);
+  link.click();
+  link.remove();
+  document.getElementById('center')!.getBoundingClientRect();
 }

@@ -17,7 +17,9 @@ const rows = async (stage: CatalogStage) => [
   // A long list says how long it is, and draws what is near the window.
   await stage.page
     .locator('#center .tracks')
-    .evaluate((table) => Number(table.ariaRowCount) - 1 || table.querySelectorAll('[data-id].trow').length),
+    .evaluate((table) =>
+      table.ariaRowCount ? Number(table.ariaRowCount) - 1 : table.querySelectorAll('[data-row]').length,
+    ),
   ...(await stage.texts('.more')),
 ];
 const choose = ({ page }: CatalogStage, name: string) =>

@@ -19,7 +19,7 @@ import { playPair } from './lists.ts';
 import { perCatalog, perCatalogWork } from './percatalog.ts';
 
 /** Songs a step of the New screen. */
-export const NEW_PER = 100;
+const NEW_PER = 100;
 const NEW_ALBUMS = 20;
 const ARTISTS = 100;
 /** Shorter tracks are no songs, and two versions closer than this are one song. */
@@ -34,7 +34,7 @@ const numbers = new Map<string, number>();
 const lists = new Map<number, TrackId[]>();
 
 /** Keeps the songs of a list that has no id of its own, and gives the number by which `list` plays it. */
-export function listNo(key: string, ids: TrackId[]): number {
+function listNo(key: string, ids: TrackId[]): number {
   if (!numbers.has(key)) numbers.set(key, numbers.size + 1);
   const no = numbers.get(key)!;
   lists.set(no, ids);
@@ -74,7 +74,7 @@ export function newRows() {
 }
 
 /** How many songs each artist has, the most first. */
-export const artistCounts = perCatalogWork<{ site: Site; n: number }[]>(function* () {
+const artistCounts = perCatalogWork<{ site: Site; n: number }[]>(function* () {
   const counts: { site: Site; n: number }[] = [];
   for (const [id, tracks] of S.bySite) {
     const site = S.site.get(id);
@@ -101,7 +101,7 @@ function distinctSongs(tracks: readonly Track[]): number {
 const languages = new WeakMap<Album, string>();
 
 /** The language of an album: its own, else the one that most of its songs begin with. */
-export function albumLang(a: Album): string {
+function albumLang(a: Album): string {
   let language = languages.get(a);
   if (language === undefined) {
     language = a.l || mostSung(a.tr ?? []);
@@ -141,7 +141,7 @@ function songsIn(language: string): TrackId[] {
 
 // ---- New
 
-export function vNew(v: { lg?: string; n?: number }): Markup {
+function vNew(v: { lg?: string; n?: number }): Markup {
   const chosen = chosenLanguage(v.lg);
   const albums = newAlbums()
     .filter((album) => chosen === 'all' || albumLang(album) === chosen)
@@ -183,11 +183,11 @@ function chip(on: boolean, attributes: Markup, inner: Markup | string): Markup {
 }
 
 /** Play and shuffle for a list that has no header of its own. */
-export function playAcc(kind: string, id: number, label: string): Markup {
+function playAcc(kind: string, id: number, label: string): Markup {
   return html`<div class="acts">${playPair(kind, id, label)}</div>`;
 }
 
-export function moreBtn(shown: number, total: number): Markup {
+function moreBtn(shown: number, total: number): Markup {
   if (shown >= total) return html``;
   return html`<div class="more"><button class="btn" data-newmore="${shown + NEW_PER}">${t('new.more', { n: Math.min(NEW_PER, total - shown) })}</button></div>`;
 }
@@ -255,7 +255,7 @@ function artistRow(site: Site, place: number, songs: number | undefined): Markup
 
 const newPlaylists = perCatalog<Playlist[]>(() => [...S.pl.values()].sort((a, b) => byTime(a, b) || b.id - a.id));
 
-export function vPublists(): Markup {
+function vPublists(): Markup {
   const playlists = newPlaylists();
   return html`${title(t('menu.playlists'), t('pls.lead'))}${
     playlists.length ? playlistCards(playlists) : nothing('i-list', t('pls.empty'))

@@ -73,12 +73,13 @@ export function av256(u: string | undefined): string {
   return (u ?? '').replace(/-64(\.webp)(?=$|\?)/, '$1');
 }
 
-/** The picture of a list: four small ones, or one where there aren't four, or none. */
+/** The picture of a list: four small ones, or one where there aren't four or all are the same, or none. */
 export function mosaic(p: { tr: readonly TrackId[]; i?: readonly string[] }): Markup {
   const own = Array.isArray(p.i) && p.i.length > 0 ? p.i : (p.tr ?? []).slice(0, 4).map((id) => S.tr.get(id)?.i);
   const pictures = own.filter(Boolean).slice(0, 4);
   if (pictures.length === 0) return html``;
-  if (pictures.length < 4) return html`<span class="pic">${picture(img(pictures[0]))}</span>`;
+  if (pictures.length < 4 || new Set(pictures).size === 1)
+    return html`<span class="pic">${picture(img(pictures[0]))}</span>`;
   return html`<span class="pic mosaic">${pictures.map((u) => picture(img(u)))}</span>`;
 }
 
@@ -119,7 +120,7 @@ export function cardTrack(x: Song): Markup {
   return card('track', x.id, x.t, makerOf(x), coverArt(img(x.i)));
 }
 
-function card(
+export function card(
   kind: string,
   id: TrackId,
   title: string,
@@ -271,6 +272,6 @@ onEvent('focusin', '.tracks .trow[data-id]', (focused) => {
 });
 
 // What is cut to its line shows whole under the pointer.
-onEvent('mouseover', '.card .cut, .trow .cut', (line) => {
+onEvent('mouseover', '.card .cut, .trow .cut, .item .cut', (line) => {
   if (line.scrollWidth > line.clientWidth) line.title = line.textContent ?? '';
 });

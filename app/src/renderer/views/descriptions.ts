@@ -13,7 +13,7 @@ export function description(text: string): Markup {
 }
 
 /** Cuts every description under `root` to its two lines, unless it has been opened. */
-export function descClamp(root: ParentNode = document): void {
+function descClamp(root: ParentNode = document): void {
   for (const block of root.querySelectorAll<HTMLElement>('.desc-wrap')) {
     const paragraph = block.querySelector<HTMLElement>('.desc');
     const span = block.querySelector<HTMLElement>('.desc-t');

@@ -86,16 +86,20 @@ function recordAt(starts: Uint32Array, at: number): number {
 /** Words have no white space in them, so none reaches over the line break between two texts. */
 function* shelve<T>(items: readonly T[], textsOf: (item: T) => (string | undefined)[]): Work<Shelf<T>> {
   const starts = new Uint32Array(items.length + 1);
-  const texts: string[] = [];
+  let line = '';
+  let texts: string[] = [];
   yield* each(items, (item, i) => {
     const text = textsOf(item)
       .map((part) => part ?? '')
       .join(' ')
       .toLowerCase();
     starts[i + 1] = starts[i]! + text.length + 1;
-    texts.push(text);
+    texts.push(text, '\n');
+    if (texts.length < 2000) return;
+    line += texts.join('');
+    texts = [];
   });
-  return { items, line: texts.join('\n'), starts };
+  return { items, line: line + texts.join(''), starts };
 }
 
 export const prepareSearch = shelves.ahead;

@@ -21,7 +21,7 @@ const rows = ({ page }: OpenPage) =>
 const stored = ({ page }: OpenPage, key: string) =>
   page.evaluate((name) => JSON.parse(localStorage.getItem(`tvr.${name}`) ?? 'null'), key);
 
-test('a new listener sees what is popular; a listener sees what was played', async () => {
+test.concurrent('a new listener sees what is popular; a listener sees what was played', async () => {
   const fresh = await openPage({ snapshot, now: NOW, store: { history: heard([999_999]) } });
   const first = await rows(fresh);
   expect(Object.keys(first)).toEqual([
@@ -49,7 +49,7 @@ test('a new listener sees what is popular; a listener sees what was played', asy
   await player.close();
 });
 
-test('every opening has its own new releases, and back brings the old ones again', async () => {
+test.concurrent('every opening has its own new releases, and back brings the old ones again', async () => {
   const player = await openPage({ snapshot, now: NOW });
   const first = await rows(player);
   await player.page.click('#btn-home');
@@ -67,7 +67,7 @@ test('every opening has its own new releases, and back brings the old ones again
   await player.close();
 });
 
-test('the second start of a day changes the daily rows, the third does not', async () => {
+test.concurrent('the second start of a day changes the daily rows, the third does not', async () => {
   const player = await openPage({ snapshot, now: NOW });
   const starts = [await rows(player)];
   for (let i = 0; i < 2; i++) {

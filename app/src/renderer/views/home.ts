@@ -2,11 +2,12 @@
 // numbers on its record, so that back shows the same rows again.
 import { html, type Markup } from '../../../common/html.ts';
 import type { Playlist, Site } from '../../../common/snapshot.ts';
+import { dailyGlobalIds } from '../charts/files.ts';
 import { gl, img, makerOf } from '../frame/catalog.ts';
 import { DEVICE } from '../frame/device.ts';
 import { section, setTint, shelf } from '../frame/fragments.ts';
 import { current } from '../frame/nav.ts';
-import { atOnce, type Work } from '../frame/pieces.ts';
+import { atOnce, each, type Work } from '../frame/pieces.ts';
 import { afterCatalog, afterRender, type ViewRecord, view } from '../frame/registry.ts';
 import { S, type Song, type TrackId } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
@@ -50,13 +51,6 @@ let withoutRecord: number | undefined;
 /** The row of new releases that was drawn last. */
 let released: readonly Release[] = [];
 
-let dailyChart = (): readonly TrackId[] => S.snap?.charts?.global ?? [];
-
-/** Lets the charts say which daily global chart is the newest they have. */
-export function useDailyChart(source: () => readonly TrackId[]): void {
-  dailyChart = source;
-}
-
 /** The home view of a record. Without one (an empty search) it shows the same rows for the life of the page. */
 export function vHome(record?: HomeRecord): Markup {
   const rows = ready && ready.record === record && ready.of === S.snap ? ready.rows : atOnce(rowsOf(record));
@@ -81,6 +75,7 @@ export function vHome(record?: HomeRecord): Markup {
 let ready: { record: HomeRecord; of: typeof S.snap; rows: Shelves } | undefined;
 
 function* prepare(record: HomeRecord): Work<void> {
+  yield* knowLists();
   ready = { record, of: S.snap, rows: yield* rowsOf(record) };
 }
 
@@ -99,11 +94,26 @@ afterRender(({ record }: { record: HomeRecord }) => {
 
 // What all openings share is worked out ahead, so that the first one needn't wait for it.
 afterCatalog(function* () {
-  if (current().name !== 'home') yield* pickRows(1, new Map());
+  if (current().name === 'home') return;
+  yield* knowLists();
+  yield* pickRows(1, new Map());
 });
 
+/** Finds out the languages and genres that the rows are going to ask for all at once. */
+function* knowLists(): Work<void> {
+  const { I, sites } = introIx();
+  yield;
+  for (const lists of [S.alb, S.pl]) {
+    yield* each<{ tr: readonly TrackId[] }>(lists.values(), ({ tr }) => {
+      I.langOf(tr);
+      I.listGenre(tr);
+    });
+  }
+  yield* each(sites, ({ id }) => void I.siteLang(id));
+}
+
 /** The card of a release: an album's, or a single song's. */
-export function cardRel(release: Release): Markup {
+function cardRel(release: Release): Markup {
   return release.track ? cardTrack(release.track) : cardAlbum(release.album!);
 }
 
@@ -134,7 +144,7 @@ function popularArtists(): Site[] {
   const named = (S.snap?.artists_top ?? []).flatMap((id) => S.site.get(id) ?? []);
   if (named.length) return named;
   const score = new Map<number, number>();
-  dailyChart()
+  dailyGlobalIds()
     .slice(0, CHART_FOR_ARTISTS)
     .forEach((id, i) => {
       const site = S.tr.get(id)?.s;
@@ -159,7 +169,7 @@ function firstBlock(): Markup {
   if (songs.length === 0) {
     const { I, X } = introIx();
     title = t('home.popular_now');
-    songs = popularNow(I, X, dailyChart(), TILES);
+    songs = popularNow(I, X, dailyGlobalIds(), TILES);
   }
   if (songs.length === 0) return html``;
   setTint(songs[0]!.c);

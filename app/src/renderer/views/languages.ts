@@ -13,7 +13,7 @@ const FIRST = 'en ko ja es pt zh fr de id hi vi th tr ru it'.split(' ');
 /** The song language that belongs to the language of the page. */
 export const MY_SONG_LANG: string = songLangOf(LANG);
 
-export function songLangOf(language: string): string {
+function songLangOf(language: string): string {
   const code = language.toLowerCase().split('-')[0]!;
   return SONG_LANGS.includes(code) ? code : 'en';
 }

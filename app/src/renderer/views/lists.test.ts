@@ -116,3 +116,30 @@ test('the big button plays its list, and pauses only that one', async () => {
   expect(await page.evaluate(() => [catalog.S.queue, catalog.S.ctx])).toEqual([[3, 2], { kind: 'playlist', id: 1 }]);
   await stage.close();
 });
+
+test('a new catalog moves nothing and leaves the marked songs marked', async () => {
+  const album = {
+    id: 7,
+    tr: songs(40, 1).map(({ id }) => id),
+    d: 'Sung to fish that had heard it all before. '.repeat(12),
+  };
+  const snapshot = small({ sites: [{ id: 1 }], tracks: songs(40, 1), albums: [album] });
+  const stage = await openCatalog(snapshot);
+  const { page } = stage;
+  await stage.go({ name: 'track', id: 12, hl: 12 });
+  await page.locator('.trow[data-id="14"] b').click();
+  await page.evaluate(() => {
+    document.getElementById('center')!.scrollTop = 333;
+  });
+  const state = () =>
+    page.evaluate(() => [
+      document.getElementById('center')!.scrollTop,
+      document.querySelector('.trow[data-id="14"]')!.getBoundingClientRect().top,
+      ...[...document.querySelectorAll<HTMLElement>('.trow:is(.sel, .hl)')].map((row) => row.dataset['id']),
+    ]);
+  const before = await state();
+  expect(before.slice(2)).toEqual(['12', '14']);
+  await stage.push('onSnapshot', { ...snapshot, hash: 'b' });
+  expect(await state()).toEqual(before);
+  await stage.close();
+});

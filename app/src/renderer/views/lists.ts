@@ -30,7 +30,7 @@ import { description } from './descriptions.ts';
 const LONG_TITLE = 18;
 const WIDE = /[\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Han}]/u;
 
-export type Head = {
+type Head = {
   kind?: string;
   title?: string;
   /** Address of the picture, or something else to put into its place. */
@@ -62,7 +62,7 @@ function isLong(title: string): boolean {
   return false;
 }
 
-export type Acts = {
+type Acts = {
   /** Stands after the shuffle button. */
   rename?: Insertable;
   noAdd?: boolean;
@@ -98,7 +98,7 @@ function counts(ids: readonly TrackId[] = []): string {
 }
 
 /** Who made a playlist. Some languages put the small word before the name, others after it. */
-export function ownerLine(m: Member): Markup {
+function ownerLine(m: Member): Markup {
   const mark = '\u0001';
   const [before = '', after = ''] = t('pl.by', { name: mark }).includes(mark)
     ? t('pl.by', { name: mark }).split(mark)
@@ -120,7 +120,7 @@ function artistLine(site: number | undefined): Markup | '' {
 
 type WithId = { id: number };
 
-export function vAlbum({ id }: WithId): Markup {
+function vAlbum({ id }: WithId): Markup {
   const album = S.alb.get(id);
   if (!album) return missing();
   setTint(album.c || S.site.get(album.s)?.c);
@@ -135,7 +135,7 @@ export function vAlbum({ id }: WithId): Markup {
   })}${trackRows(album.tr ?? [], { ctx: `album:${id}`, noAlbum: true })}`;
 }
 
-export function vPlaylist({ id }: WithId): Markup {
+function vPlaylist({ id }: WithId): Markup {
   const playlist = S.pl.get(id);
   if (!playlist) return missing();
   const ids = playlist.tr ?? [];
@@ -150,7 +150,7 @@ export function vPlaylist({ id }: WithId): Markup {
   })}${trackRows(ids, { ctx: `playlist:${id}` })}`;
 }
 
-export function vOwner({ id }: WithId): Markup {
+function vOwner({ id }: WithId): Markup {
   const member = S.mem.get(id);
   if (!member) return missing();
   const own = registered.views.get('site');
@@ -175,7 +175,7 @@ export function vOwner({ id }: WithId): Markup {
 }
 
 /** A song is shown in its album, else in a playlist that has it; only a song without either has a page of its own. */
-export function vTrack({ id }: WithId): Markup {
+function vTrack({ id }: WithId): Markup {
   const song = S.tr.get(id);
   if (!song) return missing();
   const album = S.albOf.get(id);

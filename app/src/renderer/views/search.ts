@@ -35,7 +35,7 @@ type SearchRecord = ViewRecord & {
 };
 
 /** The results. A keystroke draws the best of them; the rest follows with the next picture on the screen. */
-export function vSearch(v: SearchRecord): Markup {
+function vSearch(v: SearchRecord): Markup {
   const query = (v.q ?? '').trim();
   if (!query) return vHome();
   const found = find(query);
