@@ -5,9 +5,12 @@ export default defineConfig({
   test: {
     include: ['app/**/*.test.ts', 'shell/**/*.test.ts', 'local/**/*.test.ts', 'test/**/*.test.ts'],
     globalSetup: ['scripts/test-setup.mjs'],
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    // Many files have a browser of their own, which wants some of the machine, too.
-    maxWorkers: Math.max(1, Math.min(6, availableParallelism() - 1)),
+    // Only for what hangs: tests run side by side, and a browser may get little of the machine.
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
+    expect: { poll: { timeout: 60_000 } },
+    // Many tests wait for a browser or for music, so there is one for every processor. Each takes up to a gigabyte.
+    maxWorkers: Math.min(8, availableParallelism()),
+    maxConcurrency: 3,
   },
 });

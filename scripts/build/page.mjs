@@ -36,14 +36,13 @@ export default async function page({ root, dist }) {
     join(to, 'index.html'),
     document.replace('{icons}', () => sprite(icons, join(root, 'node_modules'))),
   );
-  writeFileSync(join(to, 'i18n.js'), `globalThis.I18N = ${JSON.stringify(tables(join(from, 'texts')))};\n`);
-  writeFileSync(join(to, 'i18n-games.js'), gameTexts(tables(join(from, 'texts/games'))));
+  texts(join(from, 'texts'), join(to, 'texts'));
 
   const css = join(from, 'css');
   const own = readdirSync(css).filter((name) => name.endsWith('.css') && ![...STYLES, LAST_STYLE].includes(name));
   await Promise.all([
     build({
-      entryPoints: ['app.ts', 'reader.ts'].map((name) => join(from, name)),
+      entryPoints: ['start.ts', 'app.ts', 'reader.ts'].map((name) => join(from, name)),
       outdir: to,
       bundle: true,
       platform: 'browser',
@@ -94,20 +93,14 @@ function inside(file) {
     .replace(/\s*\n\s*/g, '');
 }
 
-/** The text tables of a folder by their language. */
-function tables(folder) {
-  const files = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.json')) : [];
-  return Object.fromEntries(
-    files.map((name) => [basename(name, '.json'), JSON.parse(readFileSync(join(folder, name), 'utf8'))]),
-  );
-}
-
-/** The game texts join the others language by language. */
-function gameTexts(texts) {
-  return `{
-  const games = ${JSON.stringify(texts)};
-  globalThis.I18N ??= {};
-  for (const language of Object.keys(games)) Object.assign((I18N[language] ??= {}), games[language]);
-}
-`;
+/** A script per language, so that the page loads no other. The games have texts of their own, which go before the others. */
+function texts(from, to) {
+  mkdirSync(to, { recursive: true });
+  for (const name of readdirSync(from).filter((file) => file.endsWith('.json'))) {
+    const [own, games] = [from, join(from, 'games')].map((folder) =>
+      JSON.parse(readFileSync(join(folder, name), 'utf8')),
+    );
+    const code = basename(name, '.json');
+    writeFileSync(join(to, `${code}.js`), `I18N[${JSON.stringify(code)}] = ${JSON.stringify({ ...own, ...games })};\n`);
+  }
 }

@@ -57,6 +57,7 @@ const ICONS = {
   prompt: 'sparkles',
   trash: 'trash-2',
   grip: 'grip-vertical',
+  game: 'gamepad-2',
 };
 /** Stands in the Worker's source where its build is named. */
 const BUILD = '__TVR_BUILD__';
