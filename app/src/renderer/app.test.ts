@@ -91,6 +91,20 @@ test.concurrent('offers no login where the program has none', async () => {
   await stage.close();
 });
 
+test.concurrent('a song list that could not be had can be asked for again', async () => {
+  const stage = await openPage({
+    snapshot: demoCatalog(200),
+    bridge: { refresh: () => Promise.reject(new Error('nobody answers')) },
+  });
+  const { page } = stage;
+  await page.click('#menu [data-open=settings]');
+  for (const times of [1, 2]) {
+    await page.getByRole('button', { name: 'Update now' }).click();
+    expect(stage.calls('refresh')).toHaveLength(times);
+  }
+  await stage.close();
+});
+
 test.concurrent('the keyboard alone finds a song, plays it and goes to its artist', async () => {
   const stage = await openPage({ snapshot: demoCatalog(600) });
   const { page } = stage;

@@ -1,7 +1,8 @@
 // The charts: a hundred ranks at a time, for a place, a genre and a mood.
 import { html, type Insertable, type Markup } from '../../../common/html.ts';
 import { genreMains, gl, mainOf, ml } from '../frame/catalog.ts';
-import { chipRow, GENRE_TINT, setTint } from '../frame/fragments.ts';
+import { chipRow, setTint } from '../frame/fragments.ts';
+import { GENRE_TINT } from '../frame/layout.ts';
 import { current, go } from '../frame/nav.ts';
 import { afterRender, onEvent, type ViewRecord, view } from '../frame/registry.ts';
 import { LANG, S } from '../frame/state.ts';

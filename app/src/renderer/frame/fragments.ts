@@ -1,18 +1,11 @@
 // Pieces of markup that many views share: sections and shelves, menu pages with their tabs and one-time cards, chip
-// rows, the left menu; and the tint that a view gives to its sheet.
+// rows; and the tint that a view gives to its sheet.
 import { html, type Insertable, type Markup } from '../../../common/html.ts';
 import { type IconName, icon } from '../icons.ts';
 import { current, go, render } from './nav.ts';
-import { onAttribute, registered } from './registry.ts';
+import { onAttribute } from './registry.ts';
 import { SET, saveSet } from './state.ts';
 import { $, named, t } from './text.ts';
-
-/** The left menu has two groups; the second one begins with this number. */
-const SECOND_GROUP = 100;
-
-export const GENRE_TINT = (
-  '7a3fd0 c2410c 0e7490 be185d 15803d b45309 1d4ed8 9333ea ' + '0f766e b91c1c 4d7c0f 6d28d9 a16207 0369a1 c026d3 047857'
-).split(' ');
 
 /** A titled part of a view; nothing when there is nothing in it. `more` stands beside the title. */
 export function section(title: string, inner: Markup | string, more?: Insertable): Markup {
@@ -65,24 +58,6 @@ export function chipRow(inner: Insertable, cls = ''): Markup {
   const arrow = (by: number, label: string, name: IconName) =>
     html`<button class="ibtn" data-cr="${by}" aria-label="${label}" tabindex="-1">${icon(name)}</button>`;
   return html`<div class="crow ${cls}">${arrow(-1, '‹', 'i-back')}<div class="genre-chips">${inner}</div>${arrow(1, '›', 'i-fwd')}</div>`;
-}
-
-/** The left menu, marked for the view on screen: the entries that the views themselves have named. */
-export function libNav(view: string): Markup {
-  const belongs = registered.views.get(view)?.menu;
-  const on = typeof belongs === 'string' ? belongs : view;
-  const entries = [...registered.views]
-    .flatMap(([name, { menu }]) => (typeof menu === 'object' && menu.when?.() !== false ? [{ name, ...menu }] : []))
-    .sort((a, b) => a.at - b.at);
-  const groups = [entries.filter(({ at }) => at < SECOND_GROUP), entries.filter(({ at }) => at >= SECOND_GROUP)];
-  return html`${groups.map((group) => html`<div>${group.map(({ name, icon }) => entry(name, icon, name === on))}</div>`)}`;
-}
-
-function entry(name: string, image: IconName, on: boolean): Markup {
-  const label = t(`menu.${name}`);
-  return html`<button data-open="${name}" data-id="0" title="${label}" class="${on && 'on'}" ${
-    on && html`aria-current="page"`
-  }>${icon(image)}<span class="cut">${label}</span></button>`;
 }
 
 /** The colour as CSS writes it, or nothing for anything but six hexadecimal digits. */

@@ -108,6 +108,11 @@ test.concurrent('a click goes to the innermost element that wants it', async () 
   expect([await did(player), await page.locator('.pop').count()]).toEqual([['own x'], 1]);
   await page.click('#sync');
   expect(await page.locator('.pop').count()).toBe(0);
+  for (const leave of [() => page.keyboard.press('Control+k'), () => page.evaluate(() => frame.go({ name: 'home' }))]) {
+    await page.evaluate(() => void frame.openPop(frame.missing(), document.getElementById('sync')!));
+    await leave();
+    expect(await page.locator('.pop').count()).toBe(0);
+  }
   await player.close();
 });
 

@@ -1,9 +1,13 @@
 // What can only be laid out by measuring: tiles in full rows, shelves of one line, chip rows with arrows. Also the
 // colours and widths that markup carries as data, since the page allows no inline styles.
 import { closePop } from './dialogs.ts';
-import { GENRE_TINT } from './fragments.ts';
 import { onAttribute, registered } from './registry.ts';
 import { $ } from './text.ts';
+
+/** A colour for each main genre, in their order. */
+export const GENRE_TINT = (
+  '7a3fd0 c2410c 0e7490 be185d 15803d b45309 1d4ed8 9333ea ' + '0f766e b91c1c 4d7c0f 6d28d9 a16207 0369a1 c026d3 047857'
+).split(' ');
 
 /** The narrowest quick tile on which a title is almost whole, and the gap between tiles. */
 const QMIN = 260;

@@ -3,9 +3,9 @@
 import { html, type Markup } from '../../../common/html.ts';
 import { icon } from '../icons.ts';
 import { idOf } from './catalog.ts';
-import { libNav } from './fragments.ts';
 import { layOut } from './layout.ts';
 import { reveal } from './longlist.ts';
+import { libNav } from './menu.ts';
 import { put } from './put.ts';
 import { paint, registered, type ViewRecord } from './registry.ts';
 import { S, type TrackId } from './state.ts';

@@ -149,12 +149,15 @@ test('another order, with the mouse and the keyboard, in a list of any length', 
   expect((await rows()).slice(0, 4)).toEqual([1, 2, 3, 0].map((i) => titleOf(long[i]!)));
   await page.locator(`[data-oid="${long[1]}"]`).focus();
   for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown']) await page.keyboard.press(key);
-  expect(await page.evaluate(() => Number((document.activeElement as HTMLElement).dataset['oid']))).toBe(long[1]);
+  const held = () => page.evaluate(() => Number((document.activeElement as HTMLElement).dataset['oid']));
+  expect(await held()).toBe(long[1]);
   await page.click('[data-ordok]');
   const order = [2, 3, 1, 0].map((i) => long[i]);
   expect(await my()).toMatchObject([{ tr: [...order, ...long.slice(4), GONE], dirty: 1 }]);
 
-  await page.click('[data-ord]');
+  // The keyboard goes on where the pressed buttons have gone.
+  await page.keyboard.press('Enter');
+  expect(await held()).toBe(order[0]);
   await page.keyboard.press('Tab');
   await page.click('#btn-home');
   await page.click('#btn-back');

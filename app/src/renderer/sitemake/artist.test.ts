@@ -150,7 +150,7 @@ test('the first site', async () => {
   expect(service.calls('GET /api/v1/me/handle')).toHaveLength(1);
   await write('#sm-h', 'ann');
   await says('#sm-h-st', "This is already your personal channel's address. Please choose another one.");
-  await write('#sm-email', ANN.email);
+  expect(await page.evaluate(() => document.querySelector<HTMLInputElement>('#sm-email')!.value)).toBe(ANN.email);
   await write('#sm-pw', ANN.password);
   await page.click('#sm-age');
   await page.click('[data-sm=make]');

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type CatalogStage, openCatalog, small, songs } from '../testing/catalog.ts';
 import type { CatalogPage } from '../testing/catalogpage.ts';
+import ja from '../texts/ja.json' with { type: 'json' };
 
 declare const catalog: CatalogPage;
 
@@ -74,7 +75,7 @@ test('the buttons play the whole language, and the choice outlives the program',
 test('a language without songs says so', async () => {
   const stage = await openCatalog(small({ tracks: songs(3, 1, { l: ['ko'] }) }), { settings: { lang: 'ja' } });
   await stage.go({ name: 'newsongs' });
-  expect(await stage.texts('.chip.on, .empty, .play')).toEqual(['日本語', 'No new songs in this language yet.']);
+  expect(await stage.texts('.chip.on, .empty, .play')).toEqual(['日本語', ja['new.lang_empty']]);
   await stage.close();
 });
 

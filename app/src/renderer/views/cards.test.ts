@@ -137,6 +137,7 @@ test('covers', async () => {
     return {
       four: sources(mosaic({ tr: [1, 2, 3, 4, 1] })),
       three: sources(mosaic({ tr: [1, 2, 3] })),
+      same: sources(mosaic({ tr: [1, 1, 1, 1] })),
       own: sources(mosaic({ tr: [1, 2, 3, 4], i: ['https://x.test/1.webp', ''] })),
       none: mosaic({ tr: [555] }).text,
       album: albArt(catalog.S.alb.get(7)!),
@@ -147,6 +148,7 @@ test('covers', async () => {
   expect(pictures).toEqual({
     four: ['a', 'b', 'c', 'd'].map(at),
     three: [at('a')],
+    same: [at('a')],
     own: ['https://x.test/1.webp'],
     none: '',
     album: at('c'),

@@ -20,10 +20,11 @@ export function makeDialog(className: string, content: Markup): HTMLDialogElemen
   return dialog;
 }
 
-/** Its own margin inside the box belongs to the dialog as well, and what surrounds the box has the same target. */
+/** A dialog is the box itself, with a margin that belongs to it, or it fills the window and has the box inside. */
 export function isBeside(dialog: HTMLDialogElement, { target, clientX: x, clientY: y }: MouseEvent): boolean {
   const { left, right, top, bottom } = dialog.getBoundingClientRect();
-  return target === dialog && (x < left || x >= right || y < top || y >= bottom);
+  const fillsWindow = left <= 0 && top <= 0;
+  return target === dialog && (fillsWindow || x < left || x >= right || y < top || y >= bottom);
 }
 
 /** `from` gets the focus back. */

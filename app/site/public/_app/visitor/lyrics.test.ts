@@ -14,6 +14,9 @@ test.each([
     '1\n00:00:01,000 --> 00:00:02,000\n99 boats\n{la}',
     '99 boats\n{la}',
   ],
+  // Whoever looked for the end of each would not be done today.
+  ['marks without an end', '<'.repeat(1e6), '<'.repeat(1e6)],
+  ['a million blanks', `${' '.repeat(1e6)}la`, 'la'],
   ['times alone', '1\n00:00:01,000 --> 00:00:02,000\n<b></b>\n', ''],
 ])('lyrics without their times: %s', (_, srt, text) => {
   expect(srtText(srt)).toBe(text);

@@ -92,7 +92,8 @@ function add(element: HTMLElement): HTMLButtonElement {
 }
 
 function nameOf(element: HTMLElement): string {
-  const { ariaLabel, textContent, title } = element;
+  // The text of a list of choices is all of them.
+  const { ariaLabel, textContent, title } = element.querySelector('select') ?? element;
   const name = (ariaLabel || textContent?.trim() || element.getAttribute('placeholder') || title)
     .replace(/\s+/g, ' ')
     .replace(/ ?\?$/, '')

@@ -35,8 +35,11 @@ function nameOf(skin: string): string {
   return loadedUi().builtin_skins.includes(skin) ? t(`gal.f.${skin}`) : skin;
 }
 
-function row(name: string, { skin, builtin_skins, skins_meta }: Ui): Markup {
+function row(name: string, { skin, builtin_skins, skins, skins_meta }: Ui): Markup {
   const isBuiltin = builtin_skins.includes(name);
+  // One button of each kind has the help, if possible not beside the mark of the skin in use.
+  const help = (key: string, names: string[]) =>
+    name === (names.find((other) => other !== skin) ?? names[0]) && html`data-help="${key}" data-help-after`;
   const version = skins_meta[name]?.version;
   return html`<li class="${name === skin && 'on'}">
     <div><b>${nameOf(name)}</b>${isBuiltin && html` <span class="tag">${t('skin.builtin')}</span>`}${version && html` <span class="tag">v${version}</span>`}${
@@ -44,11 +47,11 @@ function row(name: string, { skin, builtin_skins, skins_meta }: Ui): Markup {
     }</div>
     <span class="tools-r">${
       name !== skin &&
-      html`<button type="button" class="btn small" data-act="skin-use" data-name="${name}" data-help="help.skins.use" data-help-after>${t('skin.use')}</button>`
+      html`<button type="button" class="btn small" data-act="skin-use" data-name="${name}" ${help('help.skins.use', [...builtin_skins, ...skins])}>${t('skin.use')}</button>`
     }${
       isBuiltin
-        ? html`<a class="btn small plain" href="/_skins/${name}.html" download="${name}.html" data-help="help.skins.download" data-help-after>${t('skin.download')}</a>`
-        : html`<button type="button" class="btn small danger" data-act="skin-del" data-name="${name}" data-help="help.skins.delete" data-help-after>${t('skin.delete')}</button>`
+        ? html`<a class="btn small plain" href="/_skins/${name}.html" download="${name}.html" ${help('help.skins.download', builtin_skins)}>${t('skin.download')}</a>`
+        : html`<button type="button" class="btn small danger" data-act="skin-del" data-name="${name}" ${help('help.skins.delete', skins)}>${t('skin.delete')}</button>`
     }</span>
   </li>`;
 }

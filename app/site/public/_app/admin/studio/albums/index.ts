@@ -38,7 +38,7 @@ tab({
   leave: closeBox,
 });
 
-function albumRow(album: Album): Markup {
+function albumRow(album: Album, i: number): Markup {
   const { id, title, desc, lang, has_cover } = album;
   const isOpen = id === open;
   return html`<section class="stu-alb ${isOpen && 'open'}" aria-label="${title}">
@@ -51,7 +51,7 @@ function albumRow(album: Album): Markup {
       ({ code }) => html`<option value="${code}" ${code === lang && html`selected`}>${langName(code)}</option>`,
     )}</select>
     <button type="button" class="cell a-order" data-act="a-order" data-id="${id}" aria-expanded="${String(isOpen)}">${t('studio.order')} · ${countOf(album)} ${isOpen ? '▴' : '▾'}</button>
-    ${visBtn('a-vis', id, title, visOf(album))}
+    ${visBtn('a-vis', id, title, visOf(album), i === 0 && 'help.albums.pub_switch')}
     <button type="button" class="btn small danger" data-act="a-del" data-id="${id}" aria-label="${`${t('chm.del')}: ${title}`}">${t('chm.del')}</button>
     ${isOpen && orderList(album)}
   </section>`;

@@ -39,7 +39,7 @@ export function countOf({ track_ids }: Album): string {
   return t('studio.alb_n', { n: track_ids.length, max: ALB_MAX });
 }
 
-export function visBtn(act: string, id: string, name: string, vis: Vis): Markup {
+export function visBtn(act: string, id: string, name: string, vis: Vis, help?: string | false): Markup {
   const label = t(`chm.vis.${vis}`);
-  return html`<button type="button" class="stu-vis ${vis}" data-act="${act}" data-id="${id}" aria-label="${`${label}: ${name}`}" title="${t(`chm.vis.${vis}_d`)}">${icon(vis === 'all' ? 'globe' : 'lock', 'sic')}<span>${label}</span></button>`;
+  return html`<button type="button" class="stu-vis ${vis}" data-act="${act}" data-id="${id}" aria-label="${`${label}: ${name}`}" title="${t(`chm.vis.${vis}_d`)}" ${help && html`data-help="${help}" data-help-after`}>${icon(vis === 'all' ? 'globe' : 'lock', 'sic')}<span>${label}</span></button>`;
 }

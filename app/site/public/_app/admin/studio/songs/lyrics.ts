@@ -40,7 +40,7 @@ action('lyrics', async (control) => {
         ${
           lyrics_v &&
           html`<a class="btn plain" href="${fileOf(song)}" download="${nameOf(song)}">${icon('download', 'sic')}${t('studio.ly_dl')}</a>
-          <button type="button" class="btn danger" data-act="ly-del">${t('chm.del')}</button>`
+          <button type="button" class="btn danger" data-act="ly-del" data-help="help.tracks.lyrics_delete" data-help-after>${t('chm.del')}</button>`
         }
         <button type="button" class="btn plain" data-close>${t('btn.cancel')}</button>
         <button class="btn primary">${t('chm.save')}</button>

@@ -24,7 +24,7 @@ action('prm', async ({ dataset }) => {
       <h2 id="box-title">${t('prm.h')} <span>· ${song.title}</span></h2>
       <fieldset disabled>
         <textarea name="text" rows="8" maxlength="${MAX}" aria-labelledby="box-title" placeholder="${t('prm.ph')}"></textarea>
-        <label class="check"><input type="checkbox" name="public" checked><span>${t('prm.public')}</span></label>
+        <label class="check"><input type="checkbox" name="public" checked><span data-help="help.tracks.prompt_public">${t('prm.public')}</span></label>
       </fieldset>
       <p class="msg err" role="alert" data-error></p>
       <div class="row end">

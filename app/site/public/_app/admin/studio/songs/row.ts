@@ -35,7 +35,7 @@ export function trackRows(songs: Song[], albums: Map<string, Album[]>): Markup[]
     const { id, title } = song;
     const found = [title, ...(albums.get(id) ?? []).map((album) => album.title)].join(' ').toLowerCase();
     return html`<div class="stu-trk ${isPlaying(id) && 'playing'}" data-tid="${id}" data-q="${found}">${
-      (i < AT_ONCE || near.has(id)) && content(song, albums.get(id))
+      (i < AT_ONCE || near.has(id)) && content(song, albums.get(id), i === 0)
     }</div>`;
   });
 }
@@ -61,7 +61,8 @@ function fill(row: HTMLElement): void {
   if (song) row.innerHTML = content(song, albumsBySong().get(song.id)).text;
 }
 
-function content(song: Song, albums: Album[] = []): Markup {
+/** The first row has the help for all of them. */
+function content(song: Song, albums: Album[] = [], isFirst = false): Markup {
   const { id, title, genres, langs, has_audio, lyrics_v } = song;
   const isOn = isPlaying(id);
   const picture = trackImgUrl(song);
@@ -79,7 +80,7 @@ function content(song: Song, albums: Album[] = []): Markup {
     ${cell('lang', id, (langs ?? []).map(langLabel).join(' · '), 'studio.lang')}
     ${cell('talb', id, (albums[0]?.title ?? '') + andMore(albums.length - 1), 'studio.no_album')}
     <button type="button" class="icon ${!lyrics_v && 'dim'}" data-act="lyrics" data-id="${id}" ${named(t('studio.lyrics'))}>${icon('lyrics', 'sic')}</button>
-    ${visBtn('vis', id, title, visOf(song))}
+    ${visBtn('vis', id, title, visOf(song), isFirst && 'help.tracks.pub')}
     <button type="button" class="icon" data-act="more" data-id="${id}" aria-haspopup="dialog" aria-label="${`⋯ ${title}`}">${icon('more', 'sic')}</button>`;
 }
 

@@ -18,7 +18,7 @@ export const isSelected = (id: string) => selected.has(id);
 
 export function bulkBar(): Markup {
   const button = (op: string, label: string, look = '') =>
-    html`<button type="button" class="btn small ${look}" data-act="bulk" data-op="${op}">${t(label)}</button>`;
+    html`<button type="button" class="btn small ${look}" data-act="bulk" data-op="${op}" ${op === 'all' && html`data-help="help.tracks.pub" data-help-after`}>${t(label)}</button>`;
   return html`${
     selected.size > 0 &&
     html`<div class="stu-bulk"><b role="status">${t('mymusic.selected', { n: selected.size })}</b>${button('all', 'chm.vis.all')}${button('private', 'chm.vis.private')}${button('genre', 'studio.genre')}${

@@ -18,7 +18,7 @@ export function tip(): Markup {
     <ul class="stu-ex">${t('studio.tip_ex_code').split('\n').map(example)}</ul>
     <p class="muted">${t('studio.tip_more')}</p>
     <div class="stu-guide">
-      <a class="btn small" href="${serviceOrigin()}${GUIDE_FILE}" target="_blank" rel="noopener noreferrer" download>${t('upguide.dl')} ↓</a>
+      <a class="btn small" href="${serviceOrigin()}${GUIDE_FILE}" target="_blank" rel="noopener noreferrer" download data-help="help.tracks.upguide_dl" data-help-after>${t('upguide.dl')} ↓</a>
       <a class="muted" href="${serviceOrigin()}${language}${GUIDE_PAGE}" target="_blank" rel="noopener noreferrer">${t('upguide.more')} ↗</a>
     </div>`;
 }
