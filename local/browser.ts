@@ -2,8 +2,12 @@
 import { existsSync } from 'node:fs';
 import { type Browser, chromium, type LaunchOptions } from 'playwright-core';
 
-/** Debian's `chromium` is a script around the first of them, which starts sooner by itself. */
+/**
+ * The first is the same browser without the parts that draw its own window, which costs a third. Debian's `chromium` is a
+ * script around the second, which starts sooner by itself.
+ */
 const PLACES = [
+  '/usr/lib/chromium/chromium-headless-shell',
   '/usr/lib/chromium/chromium',
   '/usr/bin/chromium',
   '/usr/bin/chromium-browser',

@@ -12,20 +12,27 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const dist = process.env.TVR_DIST || join(root, 'dist');
 
 const PROGRAMS = { chromium: ['chromium', 'chromium-browser', 'google-chrome'], lame: ['lame'] };
+/** What makes the tests quicker, and the letters of the languages whose screens they look at; each with a file of it. */
+const EXTRAS = {
+  'chromium-headless-shell': '/usr/bin/chromium-headless-shell',
+  'fonts-noto-cjk': '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
+  'fonts-noto-core': '/usr/share/fonts/truetype/noto/NotoSansThai-Regular.ttf',
+};
 
 export function setUp() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) stop(`This needs Node 20.19 or newer; here is ${process.version}.`);
-  installPackages();
-  installPrograms();
+  const isNew = installPackages();
+  installPrograms(isNew);
 }
 
+/** Says whether there was anything to install. */
 function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   const mark = join(root, 'node_modules', '.installed');
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return false;
   console.log('Installing the packages …');
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
   const done = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
@@ -35,20 +42,22 @@ function installPackages() {
   });
   if (done.status !== 0) stop('npm ci failed; the lines above say why.');
   writeFileSync(mark, lock);
+  return true;
 }
 
-function installPrograms() {
+/** The extras are tried once for each clone: the programs do without them. */
+function installPrograms(withExtras) {
   const missing = Object.keys(PROGRAMS).filter((name) => !PROGRAMS[name].some(onPath));
-  if (missing.length === 0) return;
+  const extras = withExtras ? Object.keys(EXTRAS).filter((name) => !existsSync(EXTRAS[name])) : [];
   const mayInstall = process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get');
-  if (mayInstall) {
-    console.log(`Installing ${missing.join(' and ')} …`);
-    const quiet = {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    };
-    spawnSync('apt-get', ['update', '-qq'], quiet);
-    spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing, 'fonts-noto-cjk'], quiet);
+  if (mayInstall && missing.length + extras.length > 0) {
+    console.log(`Installing ${[...missing, ...extras].join(', ')} …`);
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    const apt = (...args) => spawnSync('apt-get', args, { stdio: ['ignore', 'ignore', 'inherit'], env });
+    apt('update', '-qq');
+    for (const packages of [missing, extras]) {
+      if (packages.length) apt('install', '-y', '-qq', '--no-install-recommends', ...packages);
+    }
   }
   const still = missing.filter((name) => !PROGRAMS[name].some(onPath));
   if (still.length) console.error(`Please install ${still.join(' and ')} and see that the command is on the PATH.`);
