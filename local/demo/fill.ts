@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
+import { TERMS } from '../../app/common/service.ts';
 import { demoFolder } from '../service/demo.ts';
 import type { Client, Site } from '../site/index.ts';
 import { expectOk } from '../site/seed.ts';
@@ -91,7 +92,7 @@ async function date(site: Site, key: string) {
 async function introduce(client: Client, artist: DemoArtist, art: (name: string) => string) {
   const { name, country, lang, description, footer, color, socials, menus, banner, profile } = artist;
   const texts = { name, artist_name: name, description, footer };
-  const about = { ...texts, country, default_lang: lang, socials };
+  const about = { ...texts, country, default_lang: lang, socials, terms_ack: TERMS };
   expectOk(await client.ask('PUT', '/api/admin/site', about));
   if (banner) expectOk(await client.ask('PUT', '/api/admin/site/banner', readFileSync(art(banner)), WEBP));
   const headers = { ...WEBP, 'x-tvr-color': color };

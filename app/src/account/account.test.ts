@@ -164,7 +164,8 @@ test('two members in turns; one never reaches the service, the other never hears
   const readable = readdirSync(dataDir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => path.endsWith('.log') || statSync(path).mode & 0o077);
+    // A file that is just being written may have its other name by now.
+    .filter((path) => path.endsWith('.log') || (statSync(path, { throwIfNoEntry: false })?.mode ?? 0) & 0o077);
   const texts = [...readable.map((path) => readFileSync(path, 'latin1')), ...player.output, ...player.console].join();
   expect([...secrets].filter((secret) => texts.includes(secret))).toEqual([]);
 });

@@ -37,7 +37,9 @@ test('a skin’s preview finds its icons within the page, also later ones', asyn
 });
 
 test('a skin’s preview leads nowhere but within itself', async () => {
-  await frame.evaluate(() => document.body.insertAdjacentHTML('afterbegin', '<a id="out" href="/songs"><b>Out</b></a>'));
+  await frame.evaluate(() =>
+    document.body.insertAdjacentHTML('afterbegin', '<a id="out" href="/songs"><b>Out</b></a>'),
+  );
   await frame.locator('#out b').click();
   expect(frame.url()).toBe('about:srcdoc');
   await frame.locator('.tvr-track').first().locator('[data-more]').click();

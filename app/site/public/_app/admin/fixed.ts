@@ -10,9 +10,6 @@ import { S } from './state.ts';
 /** To be raised with every change of a file that the admin screen loads later on: browsers keep them until then. */
 export const GV = '42';
 
-/** The version of the service's terms that the artist has to know of. */
-export const TERMS = '2026-11-27';
-
 /** Whoever waits for a pack longer than this reads what is there. */
 const PACK_MS = 5000;
 const PERMISSIONS = ['account_analytics', 'account_settings'].map((key) => ({ key, type: 'read' }));

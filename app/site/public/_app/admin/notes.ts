@@ -1,10 +1,11 @@
 // One line each between the header and the tabs: what the artist should know or do. And how the site stands with the
 // service.
 import { html, type Insertable, type Markup } from '../../../../common/html.ts';
+import { TERMS } from '../../../../common/service.ts';
 import { fmtClock } from '../shared/formats.ts';
 import { t, tn } from '../shared/texts.ts';
 import { api } from './api.ts';
-import { TERMS, termsUrl } from './fixed.ts';
+import { termsUrl } from './fixed.ts';
 import { openTab } from './frame.ts';
 import { action, onLogout } from './registry.ts';
 import { type AdminState, loaded, S, type ServiceLink } from './state.ts';

@@ -1,11 +1,11 @@
 // The first set-up: the artist's account, and the Cloudflare token with which the site reads how much is used. The token
 // is checked while the artist goes on with the form.
 import { html } from '../../../../common/html.ts';
+import { TERMS } from '../../../../common/service.ts';
 import { ask, Refusal } from '../shared/request.ts';
 import { t } from '../shared/texts.ts';
 import { api } from './api.ts';
 import { start } from './boot.ts';
-import { TERMS } from './fixed.ts';
 import { errorText } from './notices.ts';
 import { form } from './registry.ts';
 

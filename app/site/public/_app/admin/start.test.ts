@@ -133,6 +133,7 @@ test('every refusal has its text where the artist looks', async () => {
   await setUp.check('#su-age');
   await answer(setUp, 'setup/token-check', { account: { id: MAIN, name: 'Main' } });
   await setUp.fill('#su-token', 'token_token_token_token');
+  await soon(() => setUp.locator('#su-token-state').textContent()).toMatch(/^✓/);
 
   await account.fill('#ac-email', 'new@example.com');
   await account.fill('#ac-cur', 'abc123');
