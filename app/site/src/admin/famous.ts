@@ -1,6 +1,6 @@
 // No site, song or album may go by the name of a world-famous musician.
 import { fail } from '../common/answers.ts';
-import type { Site } from '../store/db.ts';
+import type { Site } from '../store/db-types.ts';
 import packed from './famous-names.txt';
 import { vArtist } from './lists.ts';
 import { check } from './nametable.ts';

@@ -2,8 +2,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ReadySite, readySite } from '../../../../local/site/ready.ts';
 import { expectOk } from '../../../../local/site/seed.ts';
+import type { Field } from './field-types.ts';
 import { checkValue, extForCatalog, pageExt, vLocal } from './fields.ts';
-import { type Field, parseFieldsDoc } from './fieldsdoc.ts';
+import { parseFieldsDoc } from './fieldsdoc.ts';
 import { announced, cmpVersion, gamesOf } from './versions.ts';
 
 const label = (en: string) => ({ en, ko: `${en} ko` });

@@ -5,7 +5,8 @@ import { fail, invalid } from '../common/answers.ts';
 import { isObject, type JsonObject } from '../common/json.ts';
 import { charLen } from '../common/limits.ts';
 import type { ExtValues, PageField } from '../page/pagedata-types.ts';
-import { cleanText, FIELD_KEY, type Field, type FieldsDoc, type Scope } from './fieldsdoc.ts';
+import type { Field, Scope } from './field-types.ts';
+import { cleanText, FIELD_KEY, type FieldsDoc } from './fieldsdoc.ts';
 
 /** The most bytes that the values of one song, and those of the site, take as JSON. */
 const EXT_MAX: Record<Scope, number> = { track: 1024, site: 2048 };

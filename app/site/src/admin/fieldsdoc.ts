@@ -4,6 +4,7 @@
 import { isObject, type JsonObject, parseJson } from '../common/json.ts';
 import { charLen } from '../common/limits.ts';
 import type { Names } from '../page/pagedata-types.ts';
+import type { Field } from './field-types.ts';
 
 export const FIELDS_MAX_BYTES = 64 * 1024;
 const SCHEMA = 'fields-1';
@@ -25,34 +26,11 @@ const TIME = /^\d{4}-\d\d-\d\dT[\d:.]+Z$/;
 const CONTROLS = /[\x00-\x1f\x7f\u2028\u2029]+/g;
 const UNEVEN = /[\x00-\x1f\x7f\u2028\u2029]|\s\s/;
 
-export type Scope = 'track' | 'site';
-
 export interface FieldsDoc {
   schema: typeof SCHEMA;
   version: number;
   updated_at?: string;
   fields: Field[];
-}
-
-export interface Field {
-  key: string;
-  scope: Scope;
-  type: string;
-  /** A deprecated field keeps its values, and takes no new ones. */
-  status: 'active' | 'deprecated';
-  label: Names;
-  help: Partial<Names>;
-  /** Where the artist's page shows it. */
-  display: { track_row: boolean; detail: boolean; filter: boolean; order: number };
-  /** Whether this program can handle the type. */
-  known: boolean;
-  since?: number;
-  max_length?: number;
-  min?: number;
-  max?: number;
-  integer?: true;
-  options?: { key: string; label: Names }[];
-  max_select?: number;
 }
 
 export interface Refusal {

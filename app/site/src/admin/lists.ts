@@ -10,7 +10,7 @@ import { fail, invalid } from '../common/answers.ts';
 import { isObject } from '../common/json.ts';
 import { charLen, GENRE_KEY, LIMITS, RECORD_KEY } from '../common/limits.ts';
 import { isoTime } from '../common/time.ts';
-import type { Site, SocialLink } from '../store/db.ts';
+import type { Site, SocialLink } from '../store/db-types.ts';
 
 /** Accepted where it stands alone: a song without words. */
 const NO_WORDS = 'zxx';

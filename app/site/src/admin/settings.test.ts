@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Client, Site } from '../../../../local/site/index.ts';
 import { loneSite } from '../../../../local/site/ready.ts';
-import type { Site as Settings } from '../store/db.ts';
+import type { Site as Settings } from '../store/db-types.ts';
 
 const GSV = 'abc_DEF-123456';
 

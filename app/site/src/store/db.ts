@@ -7,6 +7,7 @@ import { isObject, type JsonObject, parseJson } from '../common/json.ts';
 import { LIMITS } from '../common/limits.ts';
 import { bumpPageGen } from '../common/memory.ts';
 import { nowIso } from '../common/time.ts';
+import type { Site } from './db-types.ts';
 import { KEY } from './objects.ts';
 
 export interface Database {
@@ -20,42 +21,6 @@ export interface Database {
   site: Site;
   tracks: Record<string, Track>;
   albums: Record<string, Album>;
-}
-
-export interface Site {
-  name: string;
-  artist_name: string;
-  default_lang: string;
-  description: string;
-  artists: string[];
-  country?: string;
-  footer?: string;
-  guestbook?: boolean;
-  gb_mode?: 'members';
-  ads?: JsonObject;
-  promos?: JsonObject[];
-  app_promos?: JsonObject[];
-  socials?: SocialLink[];
-  ext?: JsonObject;
-  local?: JsonObject;
-  profile_color?: string;
-  profile_v?: string;
-  banner?: { v: string; w: number; h: number };
-  plays_pub?: true;
-  promo_note_off?: true;
-  likes_off?: true;
-  add_off?: true;
-  games_off?: true;
-  search_off?: true;
-  gsv?: string;
-  terms_ack?: string;
-  /** What the move to two levels of visibility made private, until the artist has seen it. */
-  vis2_moved?: { tracks: number; albums: number; at: string };
-}
-
-export interface SocialLink {
-  key: string;
-  url: string;
 }
 
 /** What songs and albums have in common. */

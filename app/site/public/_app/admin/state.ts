@@ -2,7 +2,9 @@
 // up to date with the answers to what the artist changes.
 import networks from '../../../../common/networks.json';
 import songLangs from '../../../../common/songlangs.json';
-import type { Names, PageMenu } from '../../../src/page/pagedata-types.ts';
+import type { Field } from '../../../src/admin/field-types.ts';
+import type { PageMenu } from '../../../src/page/pagedata-types.ts';
+import type { Site, SocialLink } from '../../../src/store/db-types.ts';
 import countries from '../countries.json';
 import { Refusal } from '../shared/request.ts';
 import type { SiteError } from '../shared/tvr.ts';
@@ -56,60 +58,8 @@ export interface Album {
   created_at: string;
 }
 
-/** An extra field that the service defines for songs or sites. */
-export interface Field {
-  key: string;
-  scope: 'track' | 'site';
-  type: string;
-  /** A deprecated field keeps its values, and takes no new ones. */
-  status: 'active' | 'deprecated';
-  label: Names;
-  help: Partial<Names>;
-  display: { track_row: boolean; detail: boolean; filter: boolean; order: number };
-  /** Whether the site can handle the type. */
-  known: boolean;
-  max_length?: number;
-  min?: number;
-  max?: number;
-  integer?: true;
-  options?: { key: string; label: Names }[];
-  max_select?: number;
-}
-
-export interface SocialLink {
-  key: string;
-  url: string;
-}
-
-/** The site's settings. Switches that stand as usual are absent. */
-export interface SiteSettings {
-  name?: string;
-  artist_name?: string;
-  default_lang?: string;
-  description?: string;
-  artists: string[];
-  country?: string;
-  footer?: string;
-  guestbook?: boolean;
-  gb_mode?: 'members';
-  ads: Raw;
-  promos?: Raw[];
-  app_promos?: Raw[];
-  socials: SocialLink[];
-  ext: Raw;
-  profile_color?: string;
-  profile_v?: string;
-  banner?: { v: string; w: number; h: number };
-  plays_pub?: true;
-  promo_note_off?: true;
-  likes_off?: true;
-  add_off?: true;
-  games_off?: true;
-  search_off?: true;
-  gsv?: string;
-  terms_ack?: string;
-  vis2_moved?: { tracks: number; albums: number };
-}
+/** The site's settings, with nothing missing where the screen shows a list. */
+export type SiteSettings = Partial<Site> & { artists: string[]; ads: Raw; socials: SocialLink[]; ext: Raw };
 
 /** How the site stands with the service. */
 export interface ServiceLink {

@@ -5,10 +5,11 @@
 //
 // A cleared field reads as null, which has the site forget its value. Without fields there is no box, and nothing to send.
 import { html, type Markup } from '../../../../../common/html.ts';
+import type { Field } from '../../../../src/admin/field-types.ts';
 import { Refusal } from '../../shared/request.ts';
 import { labelOf, t } from '../../shared/texts.ts';
 import { onEvent } from '../registry.ts';
-import { extFields, type Field, type Raw } from '../state.ts';
+import { extFields, type Raw } from '../state.ts';
 
 const TEXT_MAX = 200;
 const CHOICES_MAX = 5;

@@ -2,6 +2,7 @@
 // about it, and the saved one goes on counting.
 import { html, type Markup } from '../../../../../common/html.ts';
 import { exampleOf, linkOn } from '../../../../../common/sociallink.ts';
+import type { SocialLink } from '../../../../src/store/db-types.ts';
 import { icon } from '../../shared/icons.ts';
 import { Refusal } from '../../shared/request.ts';
 import { t } from '../../shared/texts.ts';
@@ -9,7 +10,7 @@ import type { SiteError } from '../../shared/tvr.ts';
 import { renderCard } from '../frame.ts';
 import { toast } from '../notices.ts';
 import { action, card, change } from '../registry.ts';
-import { loaded, S, type SocialLink, type SocialNetwork } from '../state.ts';
+import { loaded, S, type SocialNetwork } from '../state.ts';
 import { moved, saveList } from './save.ts';
 
 const SPRITE = '/_app/socials.svg';
