@@ -1,10 +1,14 @@
 // Makes sure that nothing of a Chromium is left.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 
+/** Chromium writes down what pages stored only when it ends, which takes seconds on a busy computer. */
+const HANGS_MS = 30_000;
+
 /** Waits until a Chromium has ended with all its helpers, and ends one that hangs. */
 export async function gone(pid: number) {
-  for (let tries = 0; runs(pid); tries++) {
-    if (tries === 200) process.kill(-pid, 'SIGKILL');
+  const latest = Date.now() + HANGS_MS;
+  for (let killed = false; runs(pid); ) {
+    if (!killed && Date.now() > latest) killed = process.kill(-pid, 'SIGKILL');
     await new Promise((resolve) => setTimeout(resolve, 15));
   }
 }

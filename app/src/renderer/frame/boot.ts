@@ -44,8 +44,18 @@ export function start(): void {
   void boot(catalog);
 }
 
+let newest = 0;
+/** The first view on its way. A catalog that comes meanwhile is a newer one and waits for it. */
+let booting = Promise.resolve();
+
 /** Fetches the catalog and shows the first view; again when the listener asks for it. */
-export async function boot(asked = tvr.snapshot()): Promise<void> {
+export function boot(asked = tvr.snapshot()): Promise<void> {
+  newest++;
+  booting = firstView(asked);
+  return booting;
+}
+
+async function firstView(asked: ReturnType<typeof tvr.snapshot>): Promise<void> {
   put($('center'), html`<div class="empty wait" role="status"><div class="spin"></div><p>${t('loading')}</p></div>`);
   paint('side');
   const { data } = await asked.catch(() => ({ data: null }));
@@ -60,14 +70,14 @@ export async function boot(asked = tvr.snapshot()): Promise<void> {
   paint('now', 'vol');
 }
 
-let newest = 0;
-
 /**
  * Puts a newer catalog in place of the one in use. What is on screen and what plays stay, and nothing stops meanwhile:
  * the centre is marked as busy until its view shows the new catalog.
  */
 export async function takeSnapshot(file: CatalogFile): Promise<void> {
   const turn = ++newest;
+  await Promise.allSettled([booting]);
+  if (turn !== newest) return;
   $('center').ariaBusy = 'true';
   const snapshot = await readInPieces(file).catch(readAnew);
   if (turn !== newest) return;
@@ -96,7 +106,6 @@ async function readAnew(): Promise<Snapshot | null> {
 }
 
 function use(snapshot: Snapshot): void {
-  newest++;
   index(snapshot);
   tell(snapshot);
   show();

@@ -26,6 +26,24 @@ test.concurrent('a first start without the service can be tried again', async ()
   await player.close();
 });
 
+test.concurrent('a newer catalog that overtakes the first one stays', async () => {
+  let data: Snapshot | null = null;
+  const older = { ...catalog, at: '2026-03-14T20:00:00Z' };
+  const player: OpenPage = await open({
+    bridge: {
+      async snapshot() {
+        if (data) await player.push('onSnapshot', { ...catalog, hash: 'b' });
+        return { data, fresh: false };
+      },
+    },
+  });
+  data = older;
+  await player.page.getByRole('button', { name: 'Try again' }).click();
+  await expect.poll(() => player.page.locator('#sync').textContent()).toBe('Updated 21:00');
+  expect(await did(player)).toEqual(['snapshot first', 'snapshot next']);
+  await player.close();
+});
+
 test.concurrent('a new catalog redraws the view that is open and keeps what plays', async () => {
   const player = await open();
   const { page } = player;
