@@ -32,10 +32,15 @@ const FLAGS = [
   '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE *.localhost',
 ];
 
-export function launchBrowser(options: LaunchOptions = {}): Promise<Browser> {
-  return chromium.launch({
+/** Milliseconds that the browser may take for anything. Only for what never comes: the computer may be busy with other things. */
+const PATIENCE = 150_000;
+
+export async function launchBrowser(options: LaunchOptions = {}): Promise<Browser> {
+  const browser = await chromium.launch({
     executablePath: process.env['CHROMIUM'] || PLACES.find(existsSync),
     args: FLAGS,
+    timeout: PATIENCE,
     ...options,
   });
+  return browser.on('context', (context) => context.setDefaultTimeout(PATIENCE));
 }

@@ -92,7 +92,8 @@ export function startChromium({ profile, locale, flags, page }: ChromiumOptions)
       `--accept-lang=${locale}`,
       `--user-data-dir=${profile}`,
       ...flags,
-      `--app=${page}`,
+      // Without windows of its own it just shows the page.
+      program().endsWith('-headless-shell') ? page : `--app=${page}`,
     ],
     {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],

@@ -3,7 +3,7 @@
 // the computer can steer it.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -75,6 +75,8 @@ export type Player = {
   console: string[];
   /** What the main process wrote to its standard output and error output. */
   output: string[];
+  /** The process group of its Chromium; a program that starts itself anew has another one each time, the last one now. */
+  screens: number[];
   /** Settles when the process has ended, by itself or not. */
   exited: Promise<{ code: number | null; signal: string | null }>;
   /** Settles when the program has started itself anew and shows its page. The player stands for the new process then. */
@@ -83,7 +85,8 @@ export type Player = {
   kill(): Promise<void>;
 };
 
-const WAIT_MS = 20_000;
+const WAIT_MS = 60_000;
+const HEADLESS = '/usr/lib/chromium/chromium-headless-shell';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const dist = process.env.TVR_DIST || join(root, 'dist');
 
@@ -93,7 +96,7 @@ export async function startPlayer(options: PlayerOptions = {}): Promise<Player> 
   const dataDir = given ?? mkdtempSync(join(tmpdir(), 'player-'));
   const child = spawn(process.execPath, [main, `--user-data-dir=${dataDir}`, ...args], {
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-    env: { ...process.env, ...env, TVR_SHELL: JSON.stringify(settings) },
+    env: { ...withoutWindows({ ...process.env, ...env }), TVR_SHELL: JSON.stringify(settings) },
   });
   const talk = conversation(child);
   const exited = talk.over.then(async (end) => {
@@ -126,6 +129,7 @@ export async function startPlayer(options: PlayerOptions = {}): Promise<Player> 
     answerDialog: (answer) => order('answerDialog', answer),
     console: talk.console,
     output: talk.output,
+    screens: talk.screens,
     exited,
     restarted: talk.nextShown,
     async kill() {
@@ -137,6 +141,12 @@ export async function startPlayer(options: PlayerOptions = {}): Promise<Player> 
       await exited;
     },
   };
+}
+
+/** Where nothing is shown, the same Chromium without the parts that draw its own window will do. It costs half. */
+function withoutWindows(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const isShown = process.platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY;
+  return isShown || !existsSync(HEADLESS) ? env : { CHROMIUM: HEADLESS, ...env };
 }
 
 type Give = <T>(order: Order['order'], ...args: unknown[]) => Promise<T>;

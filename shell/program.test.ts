@@ -4,6 +4,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Player } from './driver.ts';
 import { fixture, inMain, lines } from './fixture/world.ts';
 
+const PATIENT = 60_000;
+
 let world: Awaited<ReturnType<typeof fixture>>;
 const start: typeof world.start = (options) => world.start(options);
 
@@ -30,9 +32,9 @@ test.concurrent('quitting: the notice first, then the windows, each of which may
   player.output.length = 0;
   await quit();
   // What the program writes comes another way than its answers.
-  await vi.waitFor(() => expect(lines(player)).toEqual(['before-quit']));
+  await vi.waitFor(() => expect(lines(player)).toEqual(['before-quit']), PATIENT);
   await quit();
-  await vi.waitFor(() => expect(lines(player)).toEqual(['before-quit', 'before-quit', 'close']));
+  await vi.waitFor(() => expect(lines(player)).toEqual(['before-quit', 'before-quit', 'close']), PATIENT);
   player.output.length = 0;
   quit().catch(() => {});
   expect(await player.exited).toEqual({ code: 0, signal: null });
@@ -63,7 +65,7 @@ test.concurrent('one folder through its runs: one instance at a time, and what p
   const second = await start({ dataDir, args: ['--again'] });
   expect(await second.exited).toEqual({ code: 0, signal: null });
   expect(lines(second)[0]).toBe('locked');
-  await vi.waitFor(() => expect(lines(player)).toContain('second --again'));
+  await vi.waitFor(() => expect(lines(player)).toContain('second --again'), PATIENT);
 
   const stored = (player: Player) =>
     inMain(player, async ({ BrowserWindow, session }) => {
@@ -93,8 +95,18 @@ test.concurrent('one folder through its runs: one instance at a time, and what p
   expect(player.pid).not.toBe(before);
   expect(await stored(player)).toEqual(['1', 'a=1']);
 
-  // Killed: neither a lock nor Chromium stays behind.
+  // A Chromium that hardly gets on, on a busy computer, may finish its writing all the same.
   await store(player, '2');
-  await player.kill();
-  expect(await stored(await start({ dataDir }))).toEqual(['2', 'a=2']);
+  const screen = -player.screens.at(-1)!;
+  process.kill(screen, 'SIGSTOP');
+  setTimeout(() => process.kill(screen, 'SIGCONT'), 5000);
+  process.kill(player.pid, 'SIGTERM');
+  await player.exited;
+  const next = await start({ dataDir });
+  expect(await stored(next)).toEqual(['2', 'a=2']);
+
+  // Killed: neither a lock nor Chromium stays behind.
+  await store(next, '3');
+  await next.kill();
+  expect(await stored(await start({ dataDir }))).toEqual(['3', 'a=3']);
 });

@@ -333,12 +333,13 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     if (headless) {
       const metrics = { width, height, deviceScaleFactor: 1, mobile: false };
       await this.webContents.command('Emulation.setDeviceMetricsOverride', metrics);
+      await set({ windowState: away ? 'minimized' : 'normal' });
+      return;
     }
-    // Chromium's own full size is only right where there is a real screen.
     const state = away ? 'minimized' : this.fullScreen ? 'fullscreen' : this.maximized ? 'maximized' : 'normal';
-    await set({ windowState: away || !headless ? state : 'normal' });
-    if (!away && (headless || state === 'normal')) await set({ left, top, width, height });
-    if (!headless) this.watching ??= setInterval(() => this.look(windowId).catch(() => {}), LOOK_MS);
+    await set({ windowState: state });
+    if (state === 'normal') await set({ left, top, width, height });
+    this.watching ??= setInterval(() => this.look(windowId).catch(() => {}), LOOK_MS);
   }
 
   /** On a real screen the user moves the window too, and Chromium doesn't say so. */

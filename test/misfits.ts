@@ -1,11 +1,35 @@
-// Finds the texts on a page that don't fit their place: `expect(await misfits(page, texts)).toEqual([])`.
-import type { Page } from 'playwright-core';
+// Finds the texts on a page that don't fit their place, in the languages that need the most room.
+import { readFileSync } from 'node:fs';
+import type { Page, ViewportSize } from 'playwright-core';
 
-/** `texts` are the program's own, which are never shortened. What people have written may be. */
-export async function misfits(page: Page, texts: string[]): Promise<string[]> {
-  // What has just changed may take a frame to find its place.
-  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
-  return page.evaluate(find, texts);
+/** Long words, wide letters, high letters. */
+export const LANGUAGES = ['de', 'ru', 'ja', 'th', 'hi'];
+export const WIDE = { width: 1440, height: 900 };
+export const LEAST = { width: 980, height: 640 };
+export const PHONE = { width: 390, height: 844 };
+
+/** The program's own texts, from the folders below `app`. */
+export const textsOf = (language: string, folders: string[]) =>
+  folders.flatMap((folder) => {
+    const file = new URL(`../app/${folder}/${language}.json`, import.meta.url);
+    return Object.values<string>(JSON.parse(readFileSync(file, 'utf8')));
+  });
+
+/**
+ * The misfits of a screen in windows of these sizes. The program's own `texts` are never shortened; what people have written
+ * may be.
+ */
+export async function misfits(page: Page, screen: string, texts: string[], sizes: ViewportSize[]): Promise<string[]> {
+  const faults: string[] = [];
+  // The size that the window has comes first: another one means drawing everything again.
+  const isNow = ({ width }: ViewportSize) => width === page.viewportSize()?.width;
+  for (const size of [...sizes.filter(isNow), ...sizes.filter((one) => !isNow(one))]) {
+    await page.setViewportSize(size);
+    // What has just changed may take a frame to find its place.
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+    faults.push(...(await page.evaluate(find, texts)).map((fault) => `${screen}, ${size.width} px: ${fault}`));
+  }
+  return faults;
 }
 
 type Seen = { element: Element; box: DOMRect; name: string };

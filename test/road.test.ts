@@ -1,10 +1,10 @@
 // A song's whole way: from the artist's upload to a listener's play, and back to the service as a number.
 
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Bridge } from '../app/src/bridge/table.ts';
+import { listen, newFolder, stored } from '../app/src/testing/program.ts';
 import { launchBrowser } from '../local/browser.ts';
 import { tone } from '../local/mp3.ts';
 import type { Service } from '../local/service/index.ts';
@@ -13,16 +13,15 @@ import { readySite } from '../local/site/ready.ts';
 import { addSong } from '../local/site/seed.ts';
 import { type Player, startPlayer } from '../shell/driver.ts';
 
+declare const tvr: Bridge;
+
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
 const TITLE = 'Paper Boats at Noon';
-/** The song is long enough to make a play of 31 seconds on any machine. */
-const SECONDS = 240;
-/** Songs run this much faster here; beyond it a listener would seem to jump. */
-const SPEED = 4;
+const SECONDS = 40;
 
 const sound = tone(SECONDS, (time) => 0.2 * Math.sin(2 * Math.PI * 220 * time));
-const dataDir = mkdtempSync(join(tmpdir(), 'road-'));
+const dataDir = newFolder();
 let service: Service;
 let close: () => Promise<unknown>;
 let site: Site;
@@ -63,15 +62,12 @@ test('a new song is published, heard in the player and on the site, and counted 
   const row = `#center .trow[data-id="${track.id}"]`;
   await page.waitFor(row, { timeout: 60_000 });
 
-  await page.evaluate((speed) => {
-    const audio = document.getElementById('audio') as HTMLAudioElement;
-    audio.defaultPlaybackRate = speed;
-  }, SPEED);
   await page.click(`${row} .pic`);
   await page.waitFor(`#np-like`);
   await page.click('#np-like');
-  // On a busy computer some of the time isn't seen, so the song may have to run longer.
-  await vi.waitUntil(() => waiting().plays.length > 0, { timeout: 150_000, interval: 200 });
+  await listen(page, 33);
+  await vi.waitUntil(() => stored(dataDir, 'outbox.json').plays.length > 0, { timeout: 60_000 });
+  expect(await page.evaluate(() => tvr.sendNow())).toMatchObject({ ok: true, counted: 1 });
   await player.closeAsUser();
   await player.exited;
 
@@ -87,9 +83,6 @@ test('a new song is published, heard in the player and on the site, and counted 
 });
 
 const openPlayer = () => startPlayer({ dataDir, env: { TVR_BASE: service.url } });
-
-/** The plays that the player has counted and not yet sent. */
-const waiting = (): { plays: object[] } => JSON.parse(readFileSync(join(dataDir, 'outbox.json'), 'utf8'));
 
 /** A visitor opens the artist's page and presses the song. */
 async function listenOnSite(id: string): Promise<void> {

@@ -10,18 +10,23 @@ export type Row = { what: string; value: number; limit: number; unit: string };
  * the picture that is drawn afterwards.
  */
 export async function stopwatch(page: Page): Promise<(expression: string) => Promise<number>> {
-  const channel = await page.context().newCDPSession(page);
-  await channel.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const busy = async () => {
-    const { metrics } = await channel.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000;
-  };
+  const busy = await workOf(page);
   return async (expression) => {
     const before = await busy();
     const wall = await page.evaluate<number>(
       `(() => { const start = performance.now(); ${expression}; return performance.now() - start; })()`,
     );
     return Math.min(wall, (await busy()) - before);
+  };
+}
+
+/** Asks for the milliseconds that the page's thread has worked so far, with all pictures that it has drawn. */
+export async function workOf(page: Page): Promise<() => Promise<number>> {
+  const channel = await page.context().newCDPSession(page);
+  await channel.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await channel.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000;
   };
 }
 

@@ -35,6 +35,8 @@ export type CloudflareOptions = {
   env?: Record<string, string | undefined>;
   /** Where a deployed program's requests to the outside really go. */
   lead?: (url: URL) => string | undefined;
+  /** Fires the schedules of the deployed program at the start of every minute, as the real one does. */
+  everyMinute?: boolean;
 };
 
 export type Cloudflare = Loopback & {
@@ -107,6 +109,7 @@ export async function startCloudflare(options: CloudflareOptions = {}): Promise<
     troubles,
     env: { TVR_CF_API_BASE: api, ...options.env },
     lead: options.lead,
+    everyMinute: options.everyMinute,
   });
   const cloudflare: Cloudflare = {
     ...server,

@@ -5,6 +5,7 @@ import { createServer, request as httpRequest, type IncomingMessage, type Server
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { type Site, startSite } from '../site/index.ts';
 import { liveOf, type Script, type Troubles, type Version } from './workers.ts';
 
@@ -27,16 +28,19 @@ export type RunOptions = {
   /** Settings that every deployed program gets besides its own, such as where the service answers. */
   env: Record<string, string | undefined>;
   lead?: (url: URL) => string | undefined;
+  /** Fires the schedules by the clock, too; without it they wait for `tick`. */
+  everyMinute?: boolean;
 };
 
-export async function run({ open, troubles, env, lead }: RunOptions): Promise<Running> {
+export async function run({ open, troubles, env, lead, everyMinute = false }: RunOptions): Promise<Running> {
   let folder: string | undefined;
-  let live: { id: string; site: Site } | undefined;
+  let live: { version: Version; site: Site } | undefined;
   /** One change of versions after the other. */
   let changing: Promise<unknown> = Promise.resolve();
 
   const start = async (version: Version): Promise<Site> => {
-    if (live?.id === version.id) return live.site;
+    // What is uploaded once more without a change needs no new start.
+    if (live && isDeepStrictEqual({ ...live.version, id: version.id }, version)) return live.site;
     await live?.site.stop();
     live = undefined;
     folder ??= await mkdtemp(join(tmpdir(), 'cloudflare-'));
@@ -47,6 +51,7 @@ export async function run({ open, troubles, env, lead }: RunOptions): Promise<Ru
       data: join(folder, 'buckets'),
       env: { ...env, ...version.vars, ...version.secrets },
       lead,
+      everyMinute: everyMinute && open()?.crons.length !== 0,
       runtime: {
         compatibilityDate: version.compatibilityDate,
         compatibilityFlags: version.compatibilityFlags,
@@ -54,7 +59,7 @@ export async function run({ open, troubles, env, lead }: RunOptions): Promise<Ru
         analyticsEngineDatasets: {},
       },
     });
-    live = { id: version.id, site };
+    live = { version, site };
     return site;
   };
   const site = () => {
@@ -96,7 +101,7 @@ export async function run({ open, troubles, env, lead }: RunOptions): Promise<Ru
 
 function handOn(request: IncomingMessage, response: ServerResponse, to: string) {
   const { method, url, headers } = request;
-  const onward = httpRequest(to + url, { method, headers }, (answer) => {
+  const onward = httpRequest(to + url, { method, headers, agent: false }, (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers);
     answer.pipe(response);
   });

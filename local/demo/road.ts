@@ -62,6 +62,7 @@ export async function openRoad(folder: string, port: number, music: string, prog
       tokens: { [keys.cloudflare]: { accounts: [one.id] } },
       env,
       lead,
+      everyMinute: true,
     });
     stops.push(cloudflare.close);
 
@@ -73,6 +74,7 @@ export async function openRoad(folder: string, port: number, music: string, prog
       data: join(folder, 'site'),
       env: { ...env, TVR_MULTI: '1', TVR_CF_API_BASE: cloudflare.api },
       lead,
+      everyMinute: true,
     });
     stops.push(site.stop);
     if (!isFilled) {

@@ -147,6 +147,9 @@ ${wrong && html`<span class="wrong" role="alert">${wrong}</span>`}<button>Log in
       return redirect('/account');
     },
 
+    // The sites and the player lead here before somebody agrees.
+    'GET /legal/*': () => page('Terms of Service', 'The service on your own computer has no terms.'),
+
     'GET /m/*': (_call, handle) => {
       const member = state.members.find((one) => one.handle === handle);
       if (!member) return { ...page('Not here', 'There is no such member.'), status: 404 };

@@ -38,6 +38,8 @@ async function handOn(world: World, call: Call, handle: string, path: string, vi
   if (!site) return fail(404, 'err.site.not_found');
   const headers: Record<string, string> = { ...call.headers, 'x-forwarded-host': hostOf(handle) };
   for (const name of NOT_PASSED_ON) delete headers[name];
+  // A site closes idle connections, perhaps just when the next request goes out on one.
+  headers['connection'] = 'close';
   // The site takes changes only from its own pages, and knows those by its own address.
   for (const name of ['origin', 'referer']) {
     const from = headers[name];

@@ -9,7 +9,8 @@ beforeAll(async () => {
 afterAll(() => service.close());
 
 it('lets a test choose the answer, for a while or until it is taken back', async () => {
-  const status = async () => (await fetch(`${service.url}/api/v1/me`).catch(() => undefined))?.status;
+  const status = async (signal?: AbortSignal) =>
+    (await fetch(`${service.url}/api/v1/me`, { signal }).catch(() => undefined))?.status;
   service.answer('GET /api/v1/me', { status: 500, times: 1 });
   expect([await status(), await status()]).toEqual([500, 200]);
   const undo = service.answer('/api/*', { cut: true });
@@ -18,7 +19,11 @@ it('lets a test choose the answer, for a while or until it is taken back', async
   service.answer('/api/v1/me', { delay: 1, times: 1 });
   expect(await status()).toBe(200);
   service.answer('/api/v1/me', { hang: true, times: 1 });
-  await expect(fetch(`${service.url}/api/v1/me`, { signal: AbortSignal.timeout(100) })).rejects.toThrow();
+  const patience = new AbortController();
+  const hanging = status(patience.signal);
+  await expect.poll(() => service.calls('/api/v1/me')).toHaveLength(5);
+  patience.abort();
+  expect(await hanging).toBeUndefined();
   expect(service.calls('GET /api/v1/me').map((call) => call.status)).toEqual([500, 200, 0, 200, 0]);
 });
 

@@ -6,7 +6,8 @@ import { Readable } from 'node:stream';
 
 const HOST = '127.0.0.1';
 const BODY_MAX = 64 * 1024 * 1024;
-const WAIT_MAX = 30_000;
+/** Only for what never comes: the computer may be busy with other things. */
+const WAIT_MAX = 120_000;
 
 /** A request as it arrived. */
 export type Call = {
@@ -38,6 +39,8 @@ export type Reply = {
 export type Answer = Reply & {
   /** Milliseconds before the answer. */
   delay?: number;
+  /** Holds the answer back until this has happened. */
+  until?: Promise<unknown>;
   /** Never answers. */
   hang?: boolean;
   /** Breaks the connection without an answer. */
@@ -81,6 +84,7 @@ export async function listen(port: number, handle: (call: Call) => Reply | Promi
     const set = rule?.answer;
     if (set?.hang) return;
     if (set?.delay) await new Promise((resolve) => setTimeout(resolve, set.delay));
+    await set?.until;
     if (set?.cut) return void request.socket.destroy();
     const own = set && (set.status || set.json !== undefined || set.body !== undefined || set.headers);
     const reply = own ? set : await answerOf(handle, call);
@@ -89,6 +93,8 @@ export async function listen(port: number, handle: (call: Call) => Reply | Promi
     send(response, reply, call.method === 'HEAD');
     for (const wake of waiting.splice(0)) wake();
   });
+  // An idle connection stays open, or it could be closed just when the next request goes out on it.
+  server.keepAliveTimeout = 0;
   server.on('connection', (socket) => {
     sockets.add(socket);
     socket.on('close', () => sockets.delete(socket));

@@ -11,7 +11,10 @@ import { siteStats } from './stats.ts';
 import { commandToken, proofOf } from './tokens.ts';
 import { fail, invalid, jsonBody, ok, type Routes, tagged, type World } from './world.ts';
 
-const CALL_MAX = 10_000;
+/** Long, because these sites are slow only while their computer is busy. */
+const CALL_MAX = 60_000;
+/** A site closes idle connections, perhaps just when the next request goes out on one. */
+const ONCE = { connection: 'close' };
 /** A handle can be changed again after 30 days. */
 const HANDLE_REST = 30 * 86_400_000;
 const HANDLE = /^(?=.{3,30}$)[a-z0-9]+(?:-[a-z0-9]+)*$/;
@@ -131,7 +134,7 @@ export function siteRoutes(world: World): Routes {
 export async function command(site: SiteRecord, action: string, fields?: object) {
   const answer = await fetch(`${site.url}/api/tvr/${action === 'delete' ? 'close' : action}`, {
     method: 'POST',
-    headers: { 'content-type': 'application/json' },
+    headers: { 'content-type': 'application/json', ...ONCE },
     body: JSON.stringify({ token: commandToken(site, action, fields) }),
     signal: AbortSignal.timeout(CALL_MAX),
   });
@@ -167,7 +170,7 @@ export function gatherer(world: () => World) {
 
 async function fetchCatalog(world: World, site: SiteRecord): Promise<string | undefined> {
   const answer = await fetch(`${site.url}/.well-known/tavrin/catalog.json`, {
-    headers: { accept: 'application/json', ...(site.tag && site.catalog && { 'if-none-match': site.tag }) },
+    headers: { accept: 'application/json', ...ONCE, ...(site.tag && site.catalog && { 'if-none-match': site.tag }) },
     signal: AbortSignal.timeout(CALL_MAX),
   });
   if (answer.status === 304) return undefined;
@@ -242,7 +245,7 @@ async function visit(url: string, secret: string): Promise<Reply | undefined> {
   const challenge = randomBytes(16).toString('hex');
   const answer = await fetch(`${url}/.well-known/tavrin/verify?c=${challenge}`, {
     redirect: 'manual',
-    headers: { accept: 'application/json' },
+    headers: { accept: 'application/json', ...ONCE },
     signal: AbortSignal.timeout(CALL_MAX),
   }).catch(() => undefined);
   if (!answer) return fail(422, 'err.site.offline');

@@ -1,14 +1,23 @@
 // The built artist site on one computer, in the same runtime as at Cloudflare: its Worker, a bucket and its static
 // files. Requests that it sends out go to the doubles of the outside world, or really to this computer.
 import { mkdirSync, readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
-import { Log, LogLevel, Miniflare, type Request, Response, type WorkerOptions } from 'miniflare';
+import type { Request, Response, WorkerOptions } from 'miniflare';
+import { type Bucket, bucketBehind } from './bucket.ts';
 import { CLOCK, CONTENTS, FRONT, HUNG_UP, SCHEDULED, WRITES } from './front.ts';
+import { type Sent, send } from './send.ts';
+
+/** A package as large as this one is loaded in half the time like this. */
+const runtimes: typeof import('miniflare') = createRequire(import.meta.url)('miniflare');
 
 const COMPATIBILITY_DATE = '2026-04-01';
 const MINUTE = 60_000;
+/** Headers that the runtime takes away again: the address that was asked for, and what the platform knows of the visitor. */
+const ADDRESS = 'mf-original-url';
+const VISITOR = 'mf-cf-blob';
 const LOOPBACK = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 
 export type SiteOptions = {
@@ -22,7 +31,7 @@ export type SiteOptions = {
   build?: string;
   /** Where a request to the outside really goes: an address on this computer, or nothing. */
   lead?: (url: URL) => string | undefined;
-  /** Source of a module that stands in front of the site, which it imports from `./index.js`. */
+  /** Source of a module that stands before the site, which it imports from `./index.js`. */
   front?: string;
   /** Gets each line that the site writes to its console. */
   log?: (line: string) => void;
@@ -51,13 +60,6 @@ export type Site = {
    */
   refuseWrites(from?: number, count?: number): Promise<number>;
   stop(): Promise<void>;
-};
-
-type RuntimeBucket = Awaited<ReturnType<Miniflare['getR2Bucket']>>;
-type RuntimeObject = NonNullable<Awaited<ReturnType<RuntimeBucket['get']>>>;
-/** The site's bucket, as a test looks into it and fills it. */
-export type Bucket = Omit<RuntimeBucket, 'get'> & {
-  get(key: string): Promise<(Omit<RuntimeObject, 'json'> & { json<T>(): Promise<T> }) | null>;
 };
 
 /** Who asks. */
@@ -101,13 +103,14 @@ export async function startSite(options: SiteOptions = {}): Promise<Site> {
   const files = join(build, 'public');
   mkdirSync(files, { recursive: true });
   const lines: string[] = [];
-  const runtime = new Miniflare({
+  const runtime = new runtimes.Miniflare({
     name: 'site',
     host: '127.0.0.1',
     port: options.port ?? 0,
-    log: new Log(LogLevel.NONE),
+    log: new runtimes.Log(runtimes.LogLevel.NONE),
     modules: [
-      { type: 'ESModule', path: 'front.js', contents: options.front ?? FRONT },
+      { type: 'ESModule', path: 'front.js', contents: FRONT },
+      { type: 'ESModule', path: 'site.js', contents: options.front ?? "export { default } from './index.js';" },
       { type: 'ESModule', path: 'index.js', contents: readFileSync(join(build, 'worker.js'), 'utf8') },
     ],
     compatibilityDate: COMPATIBILITY_DATE,
@@ -131,24 +134,26 @@ export async function startSite(options: SiteOptions = {}): Promise<Site> {
     },
   });
   const url = (await runtime.ready).origin;
-  const scheduled = async (time: number | Date = 0) => {
-    const answer = await fetch(`${url}${SCHEDULED}?time=${Number(time)}`);
-    if (!answer.ok) throw new Error(`The scheduled run failed: ${await answer.text()}`);
+  const ask = async (path: string, sent?: Sent) => {
+    const answer = await send(url + path, sent);
+    if (answer.status !== 200) throw new Error(`${path} failed: ${answer.text}`);
+    return answer;
   };
+  const scheduled = async (time: number | Date = 0) => void (await ask(`${SCHEDULED}?time=${Number(time)}`));
   const stopClock = options.everyMinute
     ? everyMinute((time) => scheduled(time).catch((error) => options.log?.(String(error))))
     : () => {};
   return {
     url,
-    bucket: (await runtime.getR2Bucket('BUCKET')) as unknown as Bucket,
-    contents: async () => (await fetch(url + CONTENTS)).json() as Promise<Record<string, string>>,
+    bucket: bucketBehind(ask),
+    contents: async () => JSON.parse((await ask(CONTENTS)).text),
     lines,
-    client: (visitor = {}) => makeClient(runtime, url, visitor),
+    client: (visitor = {}) => makeClient(url, visitor),
     scheduled,
-    later: async (ms) => void (await fetch(`${url}${CLOCK}?ms=${ms}`)),
+    later: async (ms) => void (await ask(`${CLOCK}?ms=${ms}`)),
     async refuseWrites(from, count = 0) {
       const plan = from === undefined ? '' : `?from=${from}&count=${count}`;
-      return Number(await (await fetch(url + WRITES + plan)).text());
+      return Number((await ask(WRITES + plan)).text);
     },
     stop() {
       stopClock();
@@ -185,48 +190,43 @@ function definedOnly(env: Record<string, string | undefined>): Record<string, st
 async function goOut(request: Request, lead: SiteOptions['lead']): Promise<Response> {
   const url = new URL(request.url);
   const address = LOOPBACK.test(url.hostname) ? url.href : lead?.(url);
-  if (!address) return new Response(`Nothing stands for ${url.host} on this computer.`, { status: 502 });
+  if (!address) return new runtimes.Response(`Nothing stands for ${url.host} on this computer.`, { status: 502 });
   const headers = Object.fromEntries(request.headers);
-  delete headers['host'];
+  for (const name of ['host', 'accept-encoding']) delete headers[name];
   const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
-  const body = hasBody ? await request.arrayBuffer() : undefined;
+  const body = hasBody ? new Uint8Array(await request.arrayBuffer()) : undefined;
   const { method, signal } = request;
-  const answer = await fetch(address, { method, headers, redirect: 'manual', signal, body }).catch(() => null);
-  const content = await answer?.arrayBuffer().catch(() => null);
-  if (!answer || !content) return new Response(null, { status: 502, headers: { [HUNG_UP]: '1' } });
-  const kept = new Headers(answer.headers);
-  for (const name of ['content-encoding', 'content-length', 'transfer-encoding']) kept.delete(name);
+  const answer = await send(address, { method, headers, body, signal }).catch(() => null);
+  if (!answer) return new runtimes.Response(null, { status: 502, headers: { [HUNG_UP]: '1' } });
+  for (const name of ['content-length', 'transfer-encoding']) answer.headers.delete(name);
   const bodiless = answer.status === 204 || answer.status === 304;
-  return new Response(bodiless ? null : content, {
+  return new runtimes.Response(bodiless ? null : answer.bytes, {
     status: answer.status,
-    headers: Object.fromEntries(kept),
+    headers: Object.fromEntries(answer.headers),
   });
 }
 
-function makeClient(runtime: Miniflare, url: string, visitor: Visitor): Client {
+function makeClient(url: string, visitor: Visitor): Client {
   const cookies = new Map<string, string>();
   const standing = {
     ...(visitor.ip && { 'cf-connecting-ip': visitor.ip }),
     ...(visitor.agent && { 'user-agent': visitor.agent }),
+    ...(visitor.country && { [VISITOR]: JSON.stringify({ country: visitor.country }) }),
     ...visitor.headers,
   };
   const ask: Client['ask'] = async (method, path, body, headers = {}) => {
     const plain = typeof body === 'object' && !(body instanceof Uint8Array) && !(body instanceof ReadableStream);
-    const content = plain ? JSON.stringify(body) : body;
-    const sized = typeof content === 'string' || content instanceof Uint8Array;
     const cookie = [...cookies].map(([name, value]) => `${name}=${value}`).join('; ');
-    const answer = await runtime.dispatchFetch(new URL(path, visitor.origin ?? url), {
+    const answer = await send(url, {
       method,
-      redirect: 'manual',
       headers: {
         ...(cookie && { cookie }),
         ...(plain && { 'content-type': 'application/json' }),
-        ...(sized && { 'content-length': String(Buffer.byteLength(content)) }),
         ...standing,
         ...headers,
+        [ADDRESS]: new URL(path, visitor.origin ?? url).href,
       },
-      ...(visitor.country && { cf: { country: visitor.country as 'KR' } }),
-      ...(content !== undefined && { body: content, duplex: 'half' }),
+      body: plain ? JSON.stringify(body) : body,
     });
     const set = answer.headers.getSetCookie();
     for (const line of set) {
@@ -234,15 +234,11 @@ function makeClient(runtime: Miniflare, url: string, visitor: Visitor): Client {
       if (value === '' || /;\s*max-age=0/i.test(line)) cookies.delete(name);
       else cookies.set(name, value);
     }
-    const bytes = new Uint8Array(await answer.arrayBuffer());
-    const text = new TextDecoder().decode(bytes);
+    const { text } = answer;
     const type = answer.headers.get('content-type') ?? '';
     return {
-      status: answer.status,
-      headers: new Headers(Object.fromEntries(answer.headers)),
+      ...answer,
       cookies: set,
-      text,
-      bytes,
       json: type.startsWith('application/json') && text ? JSON.parse(text) : undefined,
     };
   };

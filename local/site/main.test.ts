@@ -8,6 +8,7 @@ import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Service, startService } from '../service/index.ts';
 import { distFolder } from './index.ts';
+import { send } from './send.ts';
 
 const TOKEN = 'token-of-the-deployment-0123456789abcdef';
 
@@ -37,12 +38,12 @@ async function start() {
       authorization: `Bearer ${TOKEN}`,
       'content-type': typeof body === 'string' ? 'audio/mpeg' : 'application/json',
     };
-    const answer = await fetch(url + path, {
+    const answer = await send(url + path, {
       method,
       headers,
       body: typeof body === 'object' ? JSON.stringify(body) : body,
     });
-    return answer.json();
+    return JSON.parse(answer.text);
   };
   const stop = async () => {
     child.kill('SIGTERM');
@@ -58,12 +59,12 @@ test('it keeps its songs, reaches the service that it is told, and runs its jobs
   await first.ask('PUT', `/api/admin/tracks/${track.id}/audio`, 'sound');
   await service.until('POST /api/v1/sites/auto');
   expect(service.sites.map(({ url }) => url)).toEqual([first.url]);
-  expect((await fetch(`${first.url}/cdn-cgi/handler/scheduled`)).status).toBe(200);
+  expect((await send(`${first.url}/cdn-cgi/handler/scheduled`)).status).toBe(200);
   await first.stop();
 
   const second = await start();
   const { tracks } = await second.ask('GET', '/api/admin/state');
   expect(tracks).toMatchObject([{ id: track.id, title: 'Kept', has_audio: true }]);
-  expect(await (await fetch(`${second.url}/a/${track.id}`)).text()).toBe('sound');
+  expect((await send(`${second.url}/a/${track.id}`)).text).toBe('sound');
   await second.stop();
 });

@@ -1,6 +1,7 @@
 // Sites that are ready to be used: with an artist who is logged in, and with songs.
 import { type Cloudflare, startCloudflare } from '../cloudflare/index.ts';
 import { type Service, startService } from '../service/index.ts';
+import { WHOLE } from './front.ts';
 import { type Client, type Site, type SiteOptions, startSite } from './index.ts';
 import { addSong, artistOf, expectOk } from './seed.ts';
 
@@ -30,8 +31,7 @@ export async function readySite({
   const addresses = { TVR_API_BASE: service.api, TVR_CF_API_BASE: cloudflare.api };
   const site = await startSite({ ...options, env: { ...addresses, ...env } });
   const artist = site.client();
-  expectOk(await artist.ask('POST', '/api/setup', ACCOUNT));
-  await service.until('POST /api/v1/ping');
+  expectOk(await artist.ask('POST', '/api/setup', ACCOUNT, { [WHOLE]: '1' }));
   const ids = await addSongs(artist, songs);
   await service.gathered();
   const close = () => Promise.all([site.stop(), service.close(), cloudflare.close()]);
@@ -48,6 +48,6 @@ export async function loneSite({ songs = [], env, ...options }: ReadyOptions = {
 async function addSongs(artist: Client, songs: object[]): Promise<string[]> {
   const ids: string[] = [];
   for (const song of songs) ids.push(await addSong(artist, song, undefined, '?defer=1'));
-  if (songs.length > 0) expectOk(await artist.ask('POST', '/api/admin/commit'));
+  if (songs.length > 0) expectOk(await artist.ask('POST', '/api/admin/commit', undefined, { [WHOLE]: '1' }));
   return ids;
 }

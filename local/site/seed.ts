@@ -1,4 +1,5 @@
 // Fills a running site the way an artist's programs do: through its own API.
+import { WHOLE } from './front.ts';
 import type { Answer, Client, Site } from './index.ts';
 
 /** Bytes that pass as audio where nobody listens. */
@@ -30,7 +31,8 @@ export function expectOk(answer: Answer): Answer {
 
 /** Makes another site where a deployment hosts several, and gives the artist's requests to it. */
 export async function addSite(site: Site, artist: Client, fields: { title?: string; handle?: string } = {}) {
-  const made = expectOk(await artist.ask('POST', '/api/admin/multi/new', { ...fields, stay: true }));
+  const wanted = { ...fields, stay: true };
+  const made = expectOk(await artist.ask('POST', '/api/admin/multi/new', wanted, { [WHOLE]: '1' }));
   return onSite(site, artist, made.json.site);
 }
 

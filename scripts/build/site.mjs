@@ -113,6 +113,7 @@ async function publicFolder(root, to) {
       .map((name) => join(app, name)),
     outdir: join(to, '_app'),
     bundle: true,
+    minify: true,
     platform: 'browser',
     target: 'es2022',
     format: 'iife',

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Service, startService } from '../../../local/service/index.ts';
 import { type Player, startPlayer } from '../../../shell/driver.ts';
 import type { Bridge } from '../bridge/table.ts';
@@ -9,23 +9,23 @@ import { newFolder, startSender, stored } from '../testing/program.ts';
 declare const tvr: Bridge;
 declare const window: { told: unknown[]; answer: unknown };
 
-const PATIENT = { timeout: 20_000, interval: 50 };
+const PATIENT = { timeout: 60_000, interval: 50 };
 const BATCH = 'POST /api/v1/plays/batch';
 
 let service: Service;
 let dataDir: string;
 let player: Player;
 
-beforeEach(async () => {
+beforeAll(async () => {
   service = await startService();
   dataDir = newFolder();
   player = await startPlayer({ dataDir, env: { TVR_BASE: service.url } });
   await startSender(player);
   await service.until(BATCH);
 });
-afterEach(async () => {
-  await player.kill();
-  await service.close();
+afterAll(async () => {
+  await player?.kill();
+  await service?.close();
   rmSync(dataDir, { recursive: true, force: true });
 });
 
@@ -73,10 +73,10 @@ test('signing in by browser', async () => {
   expect(await page.evaluate(() => document.querySelector('dialog')!.textContent)).toContain(
     'Continue in your browser',
   );
-  await page.click('dialog button');
-  service.addMember({ email: 'mia@example.com', name: 'Mia' });
-  service.confirmLink(address!.split('/').at(-1)!, 'mia@example.com');
-  await page.waitFor('[data-act=acct-menu][title=Mia]');
+  service.addMember({ email: 'ann@example.com', name: 'Ann' });
+  service.confirmLink(address!.split('/').at(-1)!, 'ann@example.com');
+  await page.waitFor('[data-act=acct-menu][title=Ann]');
+  await page.waitFor(() => !document.querySelector('dialog'));
 
   const batch = await vi.waitFor(() => {
     const last = service.calls(BATCH).findLast((call) => call.headers['cookie']?.includes('tvr_sess='));
@@ -85,11 +85,11 @@ test('signing in by browser', async () => {
   }, PATIENT);
   expect(batch.json).not.toHaveProperty('session');
   const told = JSON.stringify(await page.evaluate(async () => [window.told, await tvr.account.me()]));
-  expect(told).toContain('Mia');
+  expect(told).toContain('Ann');
   expect(told).not.toMatch(/csrf|gb_pass/);
 
   // The service has ended the login: the next call in the member's name signs the page out.
-  service.signOut('mia@example.com');
+  service.signOut('ann@example.com');
   await player.page.evaluate((url) => tvr.account.openWeb(url), `${service.url}/account`);
   expect(await page.evaluate(() => window.told.at(-1))).toBeNull();
   await page.waitFor('[data-act=acct-login]');
@@ -148,8 +148,7 @@ test('two members in turns; one never reaches the service, the other never hears
     await isSent();
     await signOut();
   }
-  const [mia, ben] = service.members;
-  expect([mia, ben]).toMatchObject([
+  expect(service.members.slice(-2)).toMatchObject([
     { likes: [11, 12], heard: [11, 12] },
     { likes: [21, 22], heard: [21, 22] },
   ]);

@@ -167,7 +167,7 @@ describe('an admin session', () => {
     await channels.chSession(7);
     service.answer = () => ({ body: { member: null } });
     await end();
-    await vi.waitFor(() => expect(existsSync(file())).toBe(false));
+    await expect.poll(() => existsSync(file())).toBe(false);
     await expect(channels.chSession(7)).rejects.toThrow('login');
   });
 
@@ -181,7 +181,7 @@ describe('an admin session', () => {
       url.includes('/api/v1/me?') ? { body: { member: { email: 'ben@example.com', csrf: 'ben' } } } : { status: 404 };
     const { chSession } = await import('./channels.ts');
     await ask('account.me');
-    await vi.waitFor(() => expect(chSession(7)).rejects.toThrow('pass'));
+    await expect.poll(() => chSession(7).catch(String)).toContain('pass');
   });
 
   test('begins anew from a file that nobody can read', async () => {

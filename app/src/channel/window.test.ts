@@ -9,7 +9,7 @@ import { newFolder } from '../testing/program.ts';
 
 declare const tvr: Bridge;
 
-const PATIENT = { timeout: 20_000, interval: 50 };
+const PATIENT = { timeout: 60_000, interval: 50 };
 const SESSION = `${Math.floor(Date.now() / 1000) + 86_400}.abc`;
 const dataDir = newFolder();
 let service: Service;

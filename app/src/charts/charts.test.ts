@@ -82,7 +82,7 @@ test('the listener’s own charts are fetched ahead, and each file once for each
     'daily/now/country-kr.json.gz': chart(5),
   };
   await started();
-  await vi.waitFor(() => expect(service.calls).toHaveLength(4));
+  await expect.poll(() => service.calls.length).toBe(4);
   expect(asked()).toEqual([
     'now/index.json.gz?v=r1',
     'daily/now/country-us.json.gz?v=m1',
@@ -100,7 +100,7 @@ test('the listener’s own charts are fetched ahead, and each file once for each
   index = [line('country', 'us', 'm2')];
   revision = 'r2';
   await started();
-  await vi.waitFor(() => expect(service.calls).toHaveLength(3));
+  await expect.poll(() => service.calls.length).toBe(3);
   expect(asked()).toEqual(['now/index.json.gz?v=r2', 'daily/now/country-us.json.gz?v=m2']);
   expect(await ask('chartsGet', 'daily', 'country', 'us')).toMatchObject({ ok: true, rows });
   expect(await ask('chartsIndex')).toEqual({

@@ -30,13 +30,13 @@ afterAll(async () => {
 
 const text = (selector: string) =>
   player.page.evaluate((query) => document.querySelector(query)?.textContent ?? '', selector);
-const soon = (selector: string) => expect.poll(() => text(selector), { timeout: 20_000 });
+const soon = (selector: string) => expect.poll(() => text(selector), { timeout: 60_000 });
 const messages = async () => (await world.artist.get('/api/admin/gb')).json.posts;
 
 async function signIn(email: string) {
   await player.page.click('#acct [data-act=acct-login]');
   const { id } = await vi.waitUntil(async () => (await player.windows()).find(({ url }) => url.includes('/login')), {
-    timeout: 20_000,
+    timeout: 60_000,
   });
   const page = player.pageOf(id);
   await page.type('[name=email]', email);

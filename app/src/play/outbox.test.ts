@@ -143,7 +143,7 @@ test('what a listener leaves behind waits for that one; what nobody signed in ha
   ]);
   expect(box.pending()).toBe(0);
   box.switchListener('mia');
-  await vi.waitFor(() => expect(box.pending()).toBe(0));
+  await expect.poll(() => box.pending()).toBe(0);
   expect(sent()).toEqual([[2, true]]);
 });
 
@@ -154,7 +154,7 @@ test('a ticket given to the listener before is not kept for the one after', asyn
     return counting(call);
   };
   expect(await box.sendBox()).toMatchObject({ ok: true, sent: 60 });
-  await vi.waitFor(() => expect(box.pending()).toBe(0));
+  await expect.poll(() => box.pending()).toBe(0);
   expect(batches()).toEqual([
     [60, 'old'],
     [0, undefined],
@@ -170,7 +170,7 @@ test('the same for a new device, also when the old batch failed', async () => {
     return { status: 500 };
   };
   await box.sendBox();
-  await vi.waitFor(() => expect(box.pending()).toBe(0));
+  await expect.poll(() => box.pending()).toBe(0);
   expect(service.calls.map(({ body }) => [body.device_id, body.session])).toEqual([
     [DEVICE, 'old'],
     ['device-0002', undefined],
@@ -192,7 +192,7 @@ test('the thirtieth play starts a send; plays of nothing are not queued', async 
   for (let n = 1; n < 30; n++) await ask('queuePlay', { track_id: n, played_seconds: 31, source: 'x'.repeat(20) });
   expect([box.pending(), service.calls.length]).toEqual([29, 0]);
   await ask('queuePlay', { track_id: 30, played_seconds: 31, source: 'album' });
-  await vi.waitFor(() => expect(box.pending()).toBe(0));
+  await expect.poll(() => box.pending()).toBe(0);
   expect(service.calls[0]!.body.plays).toContainEqual(expect.objectContaining({ source: 'x'.repeat(16) }));
 });
 

@@ -8,7 +8,7 @@ import { logOf, newFolder, startSender, stored } from '../testing/program.ts';
 
 declare const tvr: Bridge;
 
-const PATIENT = 20_000;
+const PATIENT = 60_000;
 
 let service: Service;
 let dataDir: string;

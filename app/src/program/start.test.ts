@@ -12,7 +12,7 @@ const root = newFolder();
 // Neither the folder nor the one above it exists yet.
 const dataDir = join(root, 'fresh/data');
 const folders = { appData: join(root, 'roaming'), desktop: join(root, 'desktop') };
-const PATIENT = 20_000;
+const PATIENT = 60_000;
 const displays = [{ x: 0, y: 0, width: 1920, height: 1040 }];
 
 let main: string;
@@ -227,8 +227,7 @@ test('a new place is remembered, that of a minimised window is not', async () =>
     () => expect(stored(dataDir, 'window.json')).toMatchObject({ w: 1200, h: 800, max: false }),
     PATIENT,
   );
-  await player.page.resize(1100, 700);
-  await player.minimize();
+  await Promise.all([player.page.resize(1100, 700), player.minimize()]);
   await player.closeAsUser();
   await player.exited;
   expect(stored(dataDir, 'window.json')).toMatchObject({ w: 1200, h: 800 });

@@ -182,7 +182,7 @@ async function waitFor(addr: HandleAnswer | undefined, step: 'live' | 'q_live'):
 async function waitUntilListed(base: string): Promise<boolean> {
   const once = !!process.env.TVR_QUICK_WAIT;
   for (let left = once ? 1 : LIST_TRIES; left > 0; left--) {
-    await pause(once ? 10 : LIST_PAUSE_MS);
+    await pause(once ? 10 : process.env.TVR_CF_FAST ? 500 : LIST_PAUSE_MS);
     if (await channelAt(base)) return true;
   }
   return false;

@@ -28,14 +28,10 @@ export async function shellFor(system: { folder: string; encrypts: boolean }) {
 
 export type Files = Record<string, string>;
 
-/** A bundle whose program says its version and keeps one text in the bucket. `broken` programs answer nothing but 500. */
-export function bundle(
-  version: string,
-  { broken = false, files = {} as Files, multi = {}, main_module = 'worker.js' } = {},
-): string {
+/** A bundle whose program says its version and keeps one text in the bucket. */
+export function bundle(version: string, { files = {} as Files, multi = {}, main_module = 'worker.js' } = {}): string {
   const program = `export default {
   async fetch(request, env) {
-    if (${broken}) return new Response('', { status: 500 });
     const { pathname } = new URL(request.url);
     if (pathname === '/api/version') return Response.json({ version: '${version}', multi: true, via: 'pc' });
     if (pathname === '/secret') return new Response(env.SECRET ?? 'none');

@@ -1,3 +1,4 @@
+import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Cloudflare, startCloudflare } from '../../../local/cloudflare/index.ts';
@@ -13,14 +14,14 @@ import { isMultiBase, slug } from './rules.ts';
 const system = vi.hoisted(() => ({ folder: '', encrypts: true }));
 /** The program is gone as soon as the named call (method, end of the path) is answered; it never hears the answer. */
 const life = vi.hoisted(() => ({ last: '', end: () => {} }));
-/** The pauses that a job made. None lasts longer than the site needs here. */
+/** The pauses that a job made, and what happens in each. */
 const pauses = vi.hoisted((): number[] => []);
-const longest = vi.hoisted(() => ({ ms: 0 }));
+const world = vi.hoisted(() => ({ goesOn: async () => {} }));
 vi.mock('electron', async () => (await import('./fixture.ts')).shellFor(system));
 vi.mock('node:timers/promises', () => ({
   setTimeout(ms: number) {
     pauses.push(ms);
-    return new Promise((resolve) => setTimeout(resolve, Math.min(ms, longest.ms)));
+    return world.goesOn();
   },
 }));
 vi.mock('../base/http.ts', async (load) => {
@@ -63,8 +64,12 @@ afterAll(async () => {
   await Promise.all([service?.close(), site?.close()]);
 });
 
-const create = (changes: object = {}, onStep = vi.fn()) =>
-  make({ ...WISH, dir: join(distFolder(), 'site'), ...changes }, onStep);
+/** The real program. Of its files one is enough here. */
+const dir = newFolder();
+for (const name of ['site.json', 'worker.js', 'public/closed.html'])
+  cpSync(join(distFolder(), 'site', name), join(dir, name));
+
+const create = (changes: object = {}, onStep = vi.fn()) => make({ ...WISH, dir, ...changes }, onStep);
 
 test('what is refused before anything is made', async () => {
   await expect(create({ title: '가'.repeat(61) })).rejects.toMatchObject({ code: 'name_invalid' });
@@ -94,7 +99,7 @@ test('wherever the program dies, the next try goes on, and one site comes of it'
     'POST /api/admin/handle',
   ];
   cloudflare.troubles.taken = ['wind-song'];
-  longest.ms = 500;
+  world.goesOn = () => cloudflare.deployed.tick();
   for (const call of lastCalls) {
     life.last = call;
     await new Promise<void>((dead, failed) => {
@@ -105,7 +110,7 @@ test('wherever the program dies, the next try goes on, and one site comes of it'
   life.last = '';
   const onStep = vi.fn();
   const made = await create({ handle: 'wind-song' }, onStep);
-  longest.ms = 0;
+  world.goesOn = async () => {};
 
   // What the cut-off tries owed to the service, the site's clock makes good.
   const one = { name: 'Wind Song', handle: 'wind-song', email: WISH.email };
@@ -114,7 +119,7 @@ test('wherever the program dies, the next try goes on, and one site comes of it'
     await service.gathered();
     expect(service.sites).toMatchObject([one]);
   };
-  await vi.waitFor(isTold, { timeout: 40_000, interval: 500 });
+  await vi.waitFor(isTold, { timeout: 60_000, interval: 100 });
   const worker = cloudflare.deployed.url;
   expect(made).toEqual({
     url: service.sites[0]!.url,

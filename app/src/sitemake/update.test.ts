@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Cloudflare, startCloudflare } from '../../../local/cloudflare/index.ts';
+import { liveOf } from '../../../local/cloudflare/workers.ts';
 import { type Loopback, listen } from '../../../local/service/loopback.ts';
 import { readMeta } from './bundle.ts';
 import { cf } from './cf.ts';
@@ -34,7 +35,7 @@ const packages = newFolder();
 let cloudflare: Cloudflare;
 let host: Loopback;
 let site: StoredSite;
-/** Versions 3.70.0 (works) and 3.71.0 (doesn't), and the key for both. */
+/** Versions 3.70.0 (works) and 3.71.0 (never answers), and the key for both. */
 let good: SitePackage;
 let broken: SitePackage;
 let keys: Record<string, string>;
@@ -51,7 +52,7 @@ beforeAll(async () => {
     return pkg;
   };
   good = pack('3.70.0', { files: { 'public/changed.txt': 'new' } });
-  broken = pack('3.71.0', { broken: true });
+  broken = pack('3.71.0');
   cloudflare = await startCloudflare();
   vi.stubEnv('TVR_CF_API', cloudflare.api);
   vi.stubEnv('TVR_CF_SITE_URL', cloudflare.deployed.url);
@@ -64,9 +65,20 @@ afterAll(async () => {
   await Promise.all([cloudflare?.close(), host?.close()]);
 });
 
+/** The broken version answers 500 to everything while it is live, and nothing has to be started for that. */
+const silence = {
+  status: 500,
+  get times() {
+    const script = cloudflare.space().scripts.get('tvr-sites');
+    return script && liveOf(script)?.program.includes(broken.v) ? 1 : 0;
+  },
+  set times(_) {},
+};
+
 /** A site of version 3.68.0 with a song and a secret. */
 beforeEach(async () => {
   cloudflare.requests.length = 0;
+  cloudflare.troubles.opening = silence;
   const running = await state().catch(() => undefined);
   if (running?.version === OLD.version) return;
   const dir = bundle('3.68.0', { files: { 'public/changed.txt': 'old' } });
@@ -94,6 +106,14 @@ const state = async () => {
   return { version: JSON.parse(version!).version, song, secret };
 };
 const OLD = { version: '3.68.0', song: 'la la', secret: 'kept' };
+
+test('finding the sites of a token', async () => {
+  const other = 'b'.repeat(32);
+  cloudflare.accounts.push({ ...cloudflare.accounts[0]!, id: other });
+  const { worker, script } = site;
+  const own = { account_id: ACCOUNT, account_name: 'My account', script, worker };
+  expect(await find(TOKEN, 'tvr-sites')).toEqual([{ ...own, version: { version: '3.68.0', multi: true, via: 'pc' } }]);
+});
 
 test('the new version answers at the third look', async () => {
   const { result, steps } = await run(good, {}, (step) => {
@@ -173,12 +193,4 @@ test('wherever the program dies, the next try leaves a site that works', async (
     expect(await state(), `after ${calls}`).toEqual(OLD);
   }
   expect((await run(good)).result).toMatchObject({ ok: true, from: '3.68.0' });
-});
-
-test('finding the sites of a token', async () => {
-  const other = 'b'.repeat(32);
-  cloudflare.accounts.push({ ...cloudflare.accounts[0]!, id: other });
-  const { worker, script } = site;
-  const own = { account_id: ACCOUNT, account_name: 'My account', script, worker };
-  expect(await find(TOKEN, 'tvr-sites')).toEqual([{ ...own, version: { version: '3.68.0', multi: true, via: 'pc' } }]);
 });

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import type { Player, ShellRecord } from '../../../shell/driver.ts';
+import type { Page, Player, ShellRecord } from '../../../shell/driver.ts';
 import type { Bridge } from '../bridge/table.ts';
 
 declare const tvr: Bridge;
@@ -45,3 +45,16 @@ export const lastRecords = (dataDir: string): ShellRecord[] => stored(dataDir, '
 /** Starts the sending of plays and likes as the page does, with the number that the page keeps for this computer. */
 export const startSender = (player: Player) =>
   player.page.evaluate(() => tvr.outboxStart(JSON.parse(localStorage.getItem('tvr.device') ?? '"test-computer"')));
+
+/** Waits until the song of the page is heard, and hears so many seconds of it: a step too short for a jump at a time. */
+export async function listen(page: Page, seconds: number) {
+  await page.waitFor(() => document.querySelector('audio')!.currentTime > 0, { timeout: 60_000 });
+  await page.evaluate(async (seconds) => {
+    const audio = document.querySelector('audio')!;
+    for (let heard = 0; heard < seconds; heard++) {
+      const there = new Promise((done) => audio.addEventListener('seeked', done, { once: true }));
+      audio.currentTime++;
+      await there;
+    }
+  }, seconds);
+}

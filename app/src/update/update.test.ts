@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../../local/service/index.ts';
 import { type Player, startPlayer } from '../../../shell/driver.ts';
 import type { Bridge } from '../bridge/table.ts';
@@ -94,12 +94,12 @@ test('the program quits for an installer that runs, and stays when the system re
   // It is there from an earlier try, so nobody is asked for it.
   await start({ url: 'https://tavrin.example/setup.exe', sha256: digest(script) });
   expect(await update()).toEqual({ ok: false, err: 'down' });
-  expect(logOf(player.dataDir).at(-1)).toMatch(/^update fail .*EACCES/);
+  expect(logOf(player.dataDir)).toContainEqual(expect.stringMatching(/^update fail .*EACCES/));
   expect(await player.page.evaluate(() => tvr.update.info())).toMatchObject({ busy: false });
 
   rmSync(installer());
   writeFileSync(installer(), script, { mode: 0o700 });
   expect(await update()).toEqual({ ok: true });
   expect(await player.exited).toMatchObject({ code: 0 });
-  await vi.waitFor(() => expect(readFileSync(join(temp, 'started'), 'utf8')).toBe('/UPDATE /SHORTCUTS=0 /LANG=en\n'));
+  await expect.poll(() => readFileSync(join(temp, 'started'), 'utf8')).toBe('/UPDATE /SHORTCUTS=0 /LANG=en\n');
 });

@@ -32,7 +32,8 @@ beforeAll(async () => {
     { title: 'Night Rain', lyrics: srt('Over the harbour', 'Over the <i>hills</i>') },
     { title: 'Untold', lyrics: srt('Nobody knows', 'where the lanterns go') },
     ...TITLES.map((title) => ({ title })),
-    ...Array.from({ length: 17 }, (_, i) => ({ title: `Song ${i + 1}` })),
+    ...Array.from({ length: 16 }, (_, i) => ({ title: `Song ${i + 1}`, isSilent: true })),
+    { title: 'Song 17' },
   ];
   world = await openTestSite(songs.map((song) => ({ seconds: 1, ...song })));
   const { artist, site } = world;
@@ -371,9 +372,11 @@ test('the search finds words in any order, and lyrics on request', async () => {
   expect(await found('knows/lanterns #1')).toEqual([]);
   await page.reload();
   await expect.poll(() => page.inputValue('.is-big input'), SOON).toBe('knows/lanterns #1');
-  expect(await found('knows')).toEqual(['Untold']);
-  // Once more after the reload, and only then.
-  expect(asked('/api/lyrics')).toHaveLength(2);
+  // The page reads the lyrics again.
+  await search(page, 'knows');
+  await expect.poll(() => titles(page), SOON).toEqual(['Untold']);
+  // The browser has kept them.
+  expect(asked('/api/lyrics')).toHaveLength(1);
 });
 
 test('without an answer the search goes on without lyrics', async () => {
@@ -447,10 +450,12 @@ describe('a like', () => {
     await expect.poll(() => likes(page), SOON).toEqual(['12', '12', '12']);
     const id = idOf('Untold');
     const device_id = expect.stringMatching(/^[a-z0-9-]{8,40}$/);
-    expect(sent).toEqual([
-      { to: '/api/v1/likes', type: 'text/plain', site: 's_tide', key: id, device_id, liked: true },
-      { to: '/api/like', type: 'application/json', id, on: true },
-    ]);
+    await expect
+      .poll(() => sent, SOON)
+      .toEqual([
+        { to: '/api/v1/likes', type: 'text/plain', site: 's_tide', key: id, device_id, liked: true },
+        { to: '/api/like', type: 'application/json', id, on: true },
+      ]);
 
     await page.reload();
     await expect.poll(() => likes(page), SOON).toEqual(['5']);
@@ -522,7 +527,7 @@ async function search(page: Page, words: string): Promise<void> {
   await expect.poll(() => page.locator('.is-big input').inputValue(), SOON).toBe(words.trim());
 }
 
-/** Fails the test when the page meets an error. */
+/** Fails the test when the page meets an error. Nobody sees it, so nothing on it has to move. */
 async function visit(
   path: string,
   options: OpenOptions = {},
@@ -530,10 +535,10 @@ async function visit(
 ): Promise<Page> {
   const errors: string[] = [];
   return world.open(path, {
+    reducedMotion: 'reduce',
     ...options,
     async prepare(page) {
       page.on('pageerror', ({ stack }) => errors.push(String(stack)));
-      await answerPictures(page);
       onTestFinished(async () => {
         await page.context().close();
         expect(errors).toEqual([]);

@@ -1,6 +1,7 @@
 // The visitor page of the artist site. The server has drawn the first view already; from here on the page draws itself,
 // so that moving about never interrupts the music.
 import type { PageData } from '../../src/page/pagedata-types.ts';
+import { stayWith } from './shared/samehost.ts';
 import { setUpAccount } from './visitor/account.ts';
 import { setUpAdd } from './visitor/add.ts';
 import { setUpAlbums } from './visitor/albums.ts';
@@ -75,6 +76,7 @@ async function readFile(file: string): Promise<PageData | undefined> {
 }
 
 function start(data: PageData): void {
+  stayWith(document.documentElement.dataset['tvrSite']);
   openPage(data);
   TVR.render = render;
   page.content?.addEventListener('click', contentClick);

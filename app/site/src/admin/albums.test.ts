@@ -2,6 +2,7 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Service, startService } from '../../../../local/service/index.ts';
+import { WHOLE } from '../../../../local/site/front.ts';
 import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
 import { addAlbum, addSong, artistOf, expectOk } from '../../../../local/site/seed.ts';
 import type { Database } from '../store/db.ts';
@@ -46,10 +47,10 @@ const picture = (size: number) =>
 const left = async (keys: string[]) => Object.keys(await site.contents()).filter((key) => keys.includes(key));
 
 test('an album of ten songs is published with two messages to the service', async () => {
-  const first = await addSong(artist, { title: 'First' });
-  await service.until('POST /api/v1/ping');
-  await ask('DELETE', `tracks/${first}`);
-  await service.until('POST /api/v1/ping', 2);
+  // The site registers with its first song. Everything that follows is over before the messages are counted.
+  const patient = site.client({ headers: { authorization: `Bearer ${TOKEN}`, [WHOLE]: '1' } });
+  const first = await addSong(patient, { title: 'First' });
+  expectOk(await patient.ask('DELETE', `/api/admin/tracks/${first}`));
   const pings = () => service.calls('POST /api/v1/ping').length;
   const before = pings();
 

@@ -128,7 +128,10 @@ test('the last good list stays, whatever the service answers', async () => {
     expect((await refresh()).json.result).toEqual({ changed: false, version: 7, error });
   }
   const { fields } = await state();
-  expect([fields.doc.version, fields.error]).toEqual([7, { code: 'err.fields.schema' }]);
+  expect([fields.doc.version, fields.error]).toEqual([
+    7,
+    { code: 'err.fields.schema', params: { schema: 'fields-2' } },
+  ]);
 });
 
 test('the list is asked for at the site’s minute of the day, and each hour once it is older than a day', async () => {

@@ -158,7 +158,7 @@ export async function fieldsState(env: Env) {
       version: version ? Number(version) : null,
       ok_at: ok_at ?? null,
       tried_at: tried_at ?? null,
-      error: error ? { code: error.split(' ')[0]! } : null,
+      error: error ? readError(error) : null,
       checked: check !== null,
     },
     app: {
@@ -172,6 +172,13 @@ export async function fieldsState(env: Env) {
       via: installedVia(env),
     },
   };
+}
+
+/** Without its parameters the artist would read "({status})". They may have been cut with the rest of the record. */
+function readError(error: string): Refusal {
+  const [code = '', ...rest] = error.split(' ');
+  const params = parseJson(rest.join(' '));
+  return { code, ...(isObject(params) && { params }) };
 }
 
 /** Where the games server and its ranking files are; empty texts where there are none. */

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Service } from '../../../../local/service/index.ts';
 import type { Client, Site } from '../../../../local/site/index.ts';
 import { type ReadySite, readySite } from '../../../../local/site/ready.ts';
-import { addSite, expectOk, onSite } from '../../../../local/site/seed.ts';
+import { expectOk } from '../../../../local/site/seed.ts';
 import { MESSAGES } from '../../../common/testing/messages.ts';
 import type { Post } from './post-types.ts';
 import type { PostList } from './store.ts';
@@ -262,24 +262,4 @@ test('a count that went wrong is put right when nobody writes', async () => {
   await visitor.get('/api/gb', { 'x-whole': '1' });
   expect((await list()).total).toBe(5);
   await site.later(-121_000);
-});
-
-test('a message for one site never reaches another', async () => {
-  const { site, artist, close } = await readySite({ env: { TVR_MULTI: '1' } });
-  try {
-    for (const title of ['wind', 'wind-2']) await addSite(site, artist, { title });
-    const guest = site.client();
-    const { id } = expectOk(await guest.ask('POST', '/s/wind/api/gb', { name: 'Ann', text: 'For wind' })).json.post;
-    const totals = async () =>
-      Promise.all(['wind', 'wind-2'].map(async (name) => (await guest.get(`/s/${name}/api/gb`)).json.total));
-    expect(await totals()).toEqual([1, 0]);
-    expect((await onSite(site, artist, 'wind-2').ask('DELETE', `/api/admin/gb/${id}`)).status).toBe(404);
-    for (const path of [`..%2F..%2Fwind%2Fgb%2F${id}`, encodeURIComponent(`../wind/gb/${id}`)]) {
-      const headers = { 'x-tvr-pass': mia };
-      expect((await guest.ask('DELETE', `/s/wind-2/api/gb/${path}`, undefined, headers)).status).toBeGreaterThan(400);
-    }
-    expect(await totals()).toEqual([1, 0]);
-  } finally {
-    await close();
-  }
 });

@@ -1,6 +1,7 @@
 // Two sites of one deployment whose names begin alike, with the same artist and a song under the same key: whatever a request
 // brings along, it only ever reaches the one that it is for.
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchBrowser } from '../../../../local/browser.ts';
 import type { Service } from '../../../../local/service/index.ts';
 import type { Client, Site } from '../../../../local/site/index.ts';
 import { type ReadySite, readySite } from '../../../../local/site/ready.ts';
@@ -83,6 +84,40 @@ test('a page that a browser keeps of one site is not taken for that of another',
   }
 });
 
+test('a tab stays with its site when the next one turns to another', async () => {
+  const browser = await launchBrowser();
+  try {
+    const context = await browser.newContext();
+    await context.addCookies([...artist.cookies].map(([name, value]) => ({ name, value, url: site.url })));
+    const open = async (path: string, ready: string) => {
+      const page = await context.newPage();
+      await page.goto(site.url + path);
+      await page.locator(ready).first().waitFor();
+      return page;
+    };
+    const admin = await open('/s/wind/admin/#site', '#si-desc');
+    const page = await open('/s/wind/', '.tvr-track[data-id=t_wind]');
+    await open('/s/wind-2/', '.tvr-track');
+
+    const heard = page.waitForResponse((answer) => answer.url().includes('/a/t_wind'));
+    await page.click('.tvr-track[data-id=t_wind] .tvr-track-title');
+    expect((await heard).ok()).toBe(true);
+    const saved = admin.waitForResponse((answer) => answer.request().method() === 'PUT');
+    await admin.fill('#si-desc', 'Said in the tab of wind');
+    await admin.click('#site-form .btn');
+    expect((await saved).ok()).toBe(true);
+    const said = SITES.map(async (name) => (await artist.get(`/s/${name}/api/admin/state`)).json.site.description);
+    expect(await Promise.all(said)).toEqual(['Said in the tab of wind', '']);
+
+    // Here all tabs always have the focus, so that nobody returns to one.
+    await page.evaluate("dispatchEvent(new Event('focus'))");
+    await page.reload();
+    await page.locator('.tvr-track[data-id=t_wind]').first().waitFor();
+  } finally {
+    await browser.close();
+  }
+});
+
 test('what the service or the artist signs for one site counts for no other', async () => {
   const linkOf = (name: string) => service.sites.find(({ url }) => url === `${site.url}/s/${name}`)!;
   const pass = service.adminUrl(linkOf('wind').id).split('#pass=')[1];
@@ -102,6 +137,24 @@ test.each([
   const like = { id: 't_same', on: true };
   const answer = await site.client().ask('POST', '/s/wind/api/like', like, { origin: `${site.url}/s/${from}` });
   expect(answer.status).toBe(status);
+});
+
+test('a message for one site never reaches another', async () => {
+  service.addMember({ email: 'ann@example.com', verified: true });
+  const { cookie } = service.signIn('ann@example.com');
+  const { gb_pass } = (await (await fetch(`${service.api}/me`, { headers: { cookie } })).json()) as { gb_pass: string };
+  const guest = site.client({ headers: { 'x-tvr-pass': gb_pass } });
+  const sent = await guest.ask('POST', '/s/wind/api/gb', { pass: gb_pass, text: 'For wind' });
+  const { id } = expectOk(sent).json.post;
+  const totals = async () =>
+    Promise.all(SITES.map(async (name) => expectOk(await guest.get(`/s/${name}/api/gb`)).json.total));
+  expect(await totals()).toEqual([1, 0]);
+  expect((await artist.ask('DELETE', `/s/wind-2/api/admin/gb/${id}`)).status).toBe(404);
+  for (const path of [id, `..%2F..%2Fwind%2Fgb%2F${id}`, encodeURIComponent(`../wind/gb/${id}`)]) {
+    expect((await guest.ask('DELETE', `/s/wind-2/api/gb/${path}`)).status).toBeGreaterThan(400);
+  }
+  expect(await totals()).toEqual([1, 0]);
+  expectOk(await guest.ask('DELETE', `/s/wind/api/gb/${id}`));
 });
 
 test('a change on one site leaves every object of the others as it was', async () => {

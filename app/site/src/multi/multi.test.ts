@@ -59,10 +59,10 @@ test('a fresh deployment makes its first site for its first visitor', async () =
 describe('with an artist', () => {
   beforeAll(async () => {
     artist = site.client();
-    await artist.get('/');
+    // With all that follows, so that nothing changes the list of sites later.
+    await artist.get('/', { [WHOLE]: '1' });
     first = artist.cookies.get('tvr_site')!;
-    expectOk(await artist.ask('POST', '/api/setup', ACCOUNT));
-    await service.until('POST /api/v1/ping');
+    expectOk(await artist.ask('POST', '/api/setup', ACCOUNT, { [WHOLE]: '1' }));
   });
 
   test('a second site gets its name, its handle and the artist’s login', async () => {
@@ -102,7 +102,8 @@ describe('with an artist', () => {
 
   test('creations at the same moment get sites of their own', async () => {
     const titles = ['Twin', 'Twin!', 'Twin?'];
-    const create = (title: string) => artist.ask('POST', '/api/admin/multi/new', { title, stay: true });
+    const create = (title: string) =>
+      artist.ask('POST', '/api/admin/multi/new', { title, stay: true }, { [WHOLE]: '1' });
     const made = await Promise.all(titles.map(create));
     const sites = made.map(({ json }) => json.site);
     expect(new Set(sites).size).toBe(3);

@@ -43,17 +43,16 @@ async function fill(names: string[], objects: Record<string, object> = {}) {
   const sites = Object.fromEntries(names.map((name, i) => [name, { t: `2026-01-01T00:00:${i}`, title: name }]));
   await put(REGISTRY, { v: 1, origin: site.url, sites });
   const link = { v: 1, site_secret: '0'.repeat(64), site_id: 's_1234', status: 'ok', origin: site.url };
-  for (const name of names) {
-    for (const [key, value] of Object.entries({ 'meta/tvr.json': link, ...objects })) {
-      await put(`s/${name}/${key}`, value);
-    }
+  for (const [key, value] of Object.entries({ 'meta/tvr.json': link, ...objects })) {
+    await Promise.all(names.map((name) => put(`s/${name}/${key}`, value)));
   }
 }
 
 test('a service that was away for long is not asked for everything at once', async () => {
-  const names = Array.from({ length: 60 }, (_, i) => `many-${i}`);
+  // Each has two things to tell it.
+  const names = Array.from({ length: 30 }, (_, i) => `many-${i}`);
   await fill(names, { 'meta/ping_pending': {}, 'meta/todo_commit': {} });
-  for (const name of names) await site.bucket.put(`_todo/${name}`, '1');
+  await Promise.all(names.map((name) => site.bucket.put(`_todo/${name}`, '1')));
   await site.later(3 * MINUTE);
   const back = service.answer('POST /api/v1/ping', { status: 200, json: { ok: true } });
   let runs = 0;
@@ -65,7 +64,7 @@ test('a service that was away for long is not asked for everything at once', asy
     expect(asked).toBeLessThanOrEqual(OUTGOING_MAX);
   }
   back();
-  expect(runs).toBe(10);
+  expect(runs).toBe(5);
   const owed = Object.keys(await site.contents()).filter((key) => /^s\/many.*\/(ping_pending|todo_)/.test(key));
   expect(owed).toEqual([]);
 });

@@ -49,7 +49,7 @@ test('it holds the words of all songs that can be heard, and is made anew only w
 
 test('new words join the old ones; of very many at once some come with the next request', async () => {
   const ids = Array.from({ length: 205 }, (_, i) => `t_${String(i).padStart(3, '0')}`);
-  for (const id of ids) await write(id, `1\n${TIME}\n“${id}” – 바다`);
+  await Promise.all(ids.map((id) => write(id, `1\n${TIME}\n“${id}” – 바다`)));
   await store(Object.fromEntries(ids.map((id) => [id, { lyrics_v: '66666666' }])));
   const some = await ask();
   expect([Object.keys(some.json.l).length, some.headers.get('cache-control')]).toEqual([200, 'no-store']);

@@ -75,6 +75,8 @@ test('titles are texts wherever they stand', async () => {
   try {
     const page = await browser.newPage({ javaScriptEnabled: false });
     const texts = (selector: string) => page.locator(selector).allTextContents();
+    // The pages are read here, not looked at.
+    await page.route('**/_app/**', (route) => route.abort());
     await page.goto(site.url);
     expect((await texts('.tvr-ssr-link')).sort()).toEqual([...TITLES].sort());
     expect(await texts('.tvr-menu-item')).toEqual(['Home', '{{content}}</nav>', 'Albums', 'Guestbook']);
@@ -85,11 +87,11 @@ test('titles are texts wherever they stand', async () => {
 
     // Without scripts the whole site can be read by its links alone.
     await page.click('.tvr-album');
-    expect(new URL(page.url()).pathname).toBe(`/album/${album}`);
+    await page.waitForURL(`${site.url}/album/${album}`);
     for (const [i, id] of ids.entries()) {
       await page.goto(`${site.url}/album/${album}`);
       await page.locator('.tvr-ssr-link').nth(i).click();
-      expect(new URL(page.url()).pathname).toBe(`/song/${id}`);
+      await page.waitForURL(`${site.url}/song/${id}`);
       expect(await texts('.tvr-song-title')).toEqual([TITLES[i]]);
       expect(await page.title()).toBe(`${TITLES[i]} — ${TITLES[i]} | {{menu}} $&`);
       const graph = JSON.parse((await texts('script[type="application/ld+json"]'))[0]!)['@graph'];

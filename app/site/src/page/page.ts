@@ -130,7 +130,7 @@ async function visitorPage({ request, env, ctx, url }: Call): Promise<Response> 
     if (request.method === 'HEAD') return null;
     // Only the renderer's own attributes carry the sign: in a text the quotes are written differently.
     const fresh = (text: string) => (nonce ? text.replaceAll(NONCE_ATTRIBUTE, ` nonce="${nonce}"`) : text);
-    return joined({ top: fresh(withCountry(top, country)), data: memo.page.data, end: fresh(memo.page.end) });
+    return joined({ top: fresh(withMarks(top, country, env)), data: memo.page.data, end: fresh(memo.page.end) });
   };
   const options = {
     ads,
@@ -258,8 +258,10 @@ function visitorCountry(request: Request): string {
   return /^[A-Z]{2}$/.test(country) && country !== 'XX' ? country : '';
 }
 
-function withCountry(html: string, country: string): string {
-  return country ? html.replace(/<html(?=[\s/>])/i, (tag) => `${tag} data-tvr-cc="${country}"`) : html;
+/** What the page's scripts can't know by themselves: the country, and which of several sites at this address it is. */
+function withMarks(html: string, country: string, { TVR_SITE_NAME, SITE_URL }: Env): string {
+  const marks = (country && ` data-tvr-cc="${country}"`) + (TVR_SITE_NAME ? ` data-tvr-site="${SITE_URL}"` : '');
+  return marks ? html.replace(/<html(?=[\s/>])/i, (tag) => tag + marks) : html;
 }
 
 function makeNonce(): string {

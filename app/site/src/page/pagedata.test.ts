@@ -29,10 +29,14 @@ const song = {
 };
 const album = { title: 'Album', artist: 'Mia & Jo', tvr: true, has_cover: true, cover_v: '0123abcd', created_at: at };
 
-async function dataOf(siteFields: object, env: Record<string, string> = {}): Promise<PageData> {
+async function start(env: Record<string, string> = {}): Promise<Site> {
   const { lead } = doubles({ service: service.url }, () => {});
   const site = await startSite({ env: { TVR_ADMIN_TOKEN: TOKEN, ...env }, lead });
   running.push(site);
+  return site;
+}
+
+async function dataOf(site: Site, siteFields: object): Promise<PageData> {
   const named = <T extends object>(records: Record<string, T>) =>
     Object.fromEntries(Object.entries(records).map(([id, record]) => [id, { id, ...record }]));
   const tracks = named({
@@ -61,7 +65,7 @@ async function dataOf(siteFields: object, env: Record<string, string> = {}): Pro
 }
 
 test('the page knows what can be heard now, and no more', async () => {
-  const data = await dataOf({ default_lang: 'pt-BR' });
+  const data = await dataOf(await start(), { default_lang: 'pt-BR' });
   expect(data.tracks).toEqual([
     { id: 'ahead', title: 'Song', artist: 'Tide', genres: ['lofi'], duration: 60, published_at: at },
     {
@@ -114,13 +118,16 @@ test('the page knows what can be heard now, and no more', async () => {
 
 test('a site that the service knows takes likes, the names of genres and the page for adding songs from there', async () => {
   const link = { TVR_SITE_ID: 's_tide', TVR_SITE_SECRET: 'secret', TVR_API_BASE: `${ORIGIN}/api/v1/` };
-  const data = await dataOf({}, link);
+  const site = await start(link);
+  const data = await dataOf(site, {});
   expect([data.lka, data.add]).toEqual([{ u: `${ORIGIN}/api/v1/likes`, s: 's_tide' }, `${ORIGIN}/add?site=s_tide`]);
   expect(data.tracks.map(({ add }) => add)).toEqual([1, 1, 1]);
   expect(service.calls('GET /api/v1/genres.json')).toHaveLength(1);
   expect(data.genres['lofi']!.en).not.toBe('lofi');
 
-  const quiet = await dataOf({ likes_off: true, add_off: true }, link);
+  // What the instance remembers of its page is out of date after a while.
+  await site.later(60_000);
+  const quiet = await dataOf(site, { likes_off: true, add_off: true });
   expect([quiet.site.likes, quiet.lka, quiet.add, quiet.tracks[0]!.add]).toEqual([false, null, '', 1]);
 });
 

@@ -78,8 +78,8 @@ describe('the link to the service stays in sight', () => {
   });
 });
 
-// Sixteen times the text may take sixteen times as long. A check that starts again at every sign needs 256 times as long,
-// and many seconds for a text of this length; what a busy machine adds is far less.
+// Sixteen times the text may take sixteen times as long. A check that starts again at every sign needs 256 times as long, and
+// seconds for a text of this length. What counts is processor time, to which a busy machine adds little.
 test.each<[start: string, then: string]>([
   ['', '<'],
   ['', '< '],
@@ -106,12 +106,12 @@ test.each<[start: string, then: string]>([
   const least = (text: string) =>
     Math.min(
       ...Array.from({ length: 3 }, () => {
-        const from = performance.now();
+        const from = process.cpuUsage();
         forbiddenIn(text);
-        return performance.now() - from;
+        return process.cpuUsage(from).user / 1000;
       }),
     );
-  expect(least(skin(1024 * KB))).toBeLessThan(100 * least(skin(64 * KB)) + 2000);
+  expect(least(skin(256 * KB))).toBeLessThan(100 * least(skin(16 * KB)) + 500);
 });
 
 const site: CatalogSite = {

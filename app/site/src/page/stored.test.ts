@@ -2,7 +2,8 @@
 import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { WHOLE } from '../../../../local/site/front.ts';
 import { distFolder, startSite } from '../../../../local/site/index.ts';
 import { loneSite, type ReadySite } from '../../../../local/site/ready.ts';
 import type { Env } from '../common/env.ts';
@@ -27,9 +28,7 @@ test('what one request could not read is read by the next', async () => {
   });
   lost.catch(() => {});
   // The page is stored before its texts are read.
-  await vi.waitFor(async () =>
-    expect((await site.bucket.head('meta/page.html'))?.customMetadata?.['stamp']).toBeTruthy(),
-  );
+  await expect.poll(async () => (await site.bucket.head('meta/page.html'))?.customMetadata?.['stamp']).toBeTruthy();
   given.abort();
 
   expect((await ask('fail /_app/lang-seo/')).text).toContain('nav.home');
@@ -45,13 +44,13 @@ test.each(['/_skins/dark', 'meta/tvr.json'])('a page that was drawn without %s i
   await artist.ask('PUT', '/api/admin/skin', { name: 'dark' });
   await artist.ask('PUT', '/api/admin/site', { description: `Without ${what}` });
   const before = (await page())?.etag;
-  const { status, text } = await site.client().get('/songs', { 'x-trouble': `fail ${what}` });
+  const { status, text } = await site.client().get('/songs', { [WHOLE]: '1', 'x-trouble': `fail ${what}` });
   expect([status, text.includes('tvr-data')]).toEqual([200, true]);
   expect((await page())?.etag).toBe(before);
   // Another change ends what the instance remembers.
   await artist.ask('PUT', '/api/admin/site', { description: `With ${what}` });
-  await site.client().get('/songs');
-  await vi.waitFor(async () => expect((await page())?.etag).not.toBe(before));
+  await site.client().get('/songs', { [WHOLE]: '1' });
+  expect((await page())?.etag).not.toBe(before);
 });
 
 test.each([true, false])(
@@ -74,16 +73,16 @@ test('another build draws the stored pages anew, the same one does not', async (
   const seen = async () => {
     const site = await startSite({ data, build });
     try {
-      const { text } = await site.client().get('/songs');
-      const stamp = async () => (await site.bucket.head('meta/page.html'))?.customMetadata?.['stamp'];
-      await vi.waitFor(async () => expect(await stamp()).toBeTruthy());
-      return { text, at: (await site.bucket.head('meta/page.html'))!.uploaded.getTime() };
+      const { text } = await site.client().get('/songs', { [WHOLE]: '1' });
+      const page = (await site.bucket.head('meta/page.html'))!;
+      expect(page.customMetadata?.['stamp']).toBeTruthy();
+      return { text, at: page.uploaded.getTime() };
     } finally {
       await site.stop();
     }
   };
   try {
-    cpSync(join(distFolder(), 'site'), build, { recursive: true });
+    cpSync(join(distFolder(), 'site'), build, { recursive: true, filter: (path) => !path.endsWith('/fonts') });
     const first = await seen();
     expect((await seen()).at).toBe(first.at);
 

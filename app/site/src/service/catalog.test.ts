@@ -205,7 +205,7 @@ describe('the catalog', () => {
     await site.refuseWrites(1);
     expectOk(await artist.ask('PATCH', '/api/admin/tracks/t_1', { title: 'New' }));
     await site.refuseWrites();
-    await expect.poll(() => site.bucket.head('meta/todo_commit'), { timeout: 30_000 }).not.toBeNull();
+    await expect.poll(() => site.bucket.head('meta/todo_commit')).not.toBeNull();
   });
 
   test('stays owed when the platform ends the commit halfway', async () => {
@@ -270,7 +270,7 @@ describe('the catalog', () => {
       200,
     ],
   ])('%s', async (_what, tracks, albums, status, error) => {
-    const { etag } = await store(tracks, albums);
+    const { etag } = (await store(tracks, albums))!;
     const answer = await commit();
     expect([answer.status, answer.json.error]).toEqual([status, error]);
     const stored = [await site.bucket.head('meta/db.json'), await site.bucket.head('meta/catalog.json')];

@@ -1,5 +1,5 @@
+import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { Service } from '../../../../local/service/index.ts';
 import type { Client, Site } from '../../../../local/site/index.ts';
@@ -23,13 +23,15 @@ beforeAll(async () => {
 });
 afterAll(() => ready?.close());
 
-function freePort(): Promise<number> {
-  return new Promise((resolve) => {
-    const probe = createServer().listen(0, '127.0.0.1', () => {
-      const { port } = probe.address() as AddressInfo;
-      probe.close(() => resolve(port));
-    });
-  });
+/** One below those that computers give to whoever asks for any, so that nobody gets it before the site does. */
+async function freePort(): Promise<number> {
+  const port = 20_000 + Math.floor(Math.random() * 10_000);
+  const probe = createServer().listen(port, '127.0.0.1');
+  const isFree = await once(probe, 'listening').catch(() => undefined);
+  if (!isFree) return freePort();
+  probe.close();
+  await once(probe, 'close');
+  return port;
 }
 
 const move = (domain: string) => artist.ask('POST', '/api/admin/domain', { domain });

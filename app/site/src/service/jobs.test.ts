@@ -72,11 +72,9 @@ describe.each(['one site', 'several'])('a deployment with %s', (kind) => {
   });
 
   test('a ping that failed is sent again, and a lost registration made anew', async () => {
-    const back = service.answer('POST /api/v1/ping', { status: 404, json: { ok: false }, times: 1 });
+    service.answer('POST /api/v1/ping', { status: 404, json: { ok: false }, times: 1 });
     const registered = service.calls('POST /api/v1/sites/auto').length;
     await addSong(artist, { title: 'Unheard of' });
-    await service.until('POST /api/v1/ping', service.calls('POST /api/v1/ping').length);
-    back();
     const refuse = service.answer('POST /api/v1/sites/auto', { status: 503, times: 1 });
     await expect
       .poll(async () => {

@@ -1,6 +1,7 @@
 import { createHmac } from 'node:crypto';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Answer, type Service, startService } from '../../../../local/service/index.ts';
+import { WHOLE } from '../../../../local/site/front.ts';
 import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
 import { artistOf } from '../../../../local/site/seed.ts';
 import type { Env } from '../common/env.ts';
@@ -73,13 +74,14 @@ describe('registration', () => {
 
   test('those who ask at once get one attempt, and what others write meanwhile stays', async () => {
     const calls = service.calls(AUTO).length;
-    const release = service.answer(AUTO, { delay: 500 });
+    let goOn = () => {};
+    service.answer(AUTO, { until: new Promise<void>((resolve) => (goOn = resolve)) });
     const both = Promise.all([register(), register()]);
-    await vi.waitFor(() => expect(service.calls(AUTO)).toHaveLength(calls + 1));
+    await expect.poll(() => service.calls(AUTO)).toHaveLength(calls + 1);
     const want_handle_err = { handle: 'mia', code: 'err.handle.taken', at: '2026-01-01T00:00:00Z' };
     await setLink({ ...(await link()), want_handle_err });
+    goOn();
     const answers = await both;
-    release();
 
     expect(service.calls(AUTO)).toHaveLength(calls + 1);
     const record = (await link())!;
@@ -163,7 +165,7 @@ describe('the ping', () => {
   const rename = (name: string) => artist.ask('PUT', '/api/admin/site', { name });
   beforeEach(async () => {
     await site.bucket.delete(['meta/tvr.json', 'meta/todo_register']);
-    await artist.ask('POST', '/api/admin/register');
+    await artist.ask('POST', '/api/admin/register', undefined, { [WHOLE]: '1' });
     await service.gathered();
   });
 
@@ -186,7 +188,7 @@ describe('the ping', () => {
     const { site_id } = (await link())!;
     service.answer(PING, { status, json, times: 1 });
     await rename(`Lost ${code}`);
-    await vi.waitFor(async () => expect(await site.bucket.head('meta/todo_register')).not.toBeNull(), 10_000);
+    await expect.poll(() => site.bucket.head('meta/todo_register')).not.toBeNull();
     const record = (await link())!;
     expect(record).toMatchObject({ status: 'fail', site_id, error: { code, params: {} } });
     expect(needsRegister(env, record)).toBe(true);

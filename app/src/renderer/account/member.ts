@@ -2,7 +2,7 @@
 // when somebody comes or goes.
 import type { ArtistChannel, Member } from '../../account/bridge.ts';
 import { current, render } from '../frame/nav.ts';
-import { atStart, paint, registered } from '../frame/registry.ts';
+import { atStart, onSnapshot, paint, registered } from '../frame/registry.ts';
 import { S, tvr } from '../frame/state.ts';
 
 /** False where the program can't sign anybody in. Nothing on the page offers it then. */
@@ -38,16 +38,31 @@ export function myArtists(): ArtistChannel[] {
   return [...(S.me?.channels?.artists ?? [])].sort((a, b) => (Number(b.id) || 0) - (Number(a.id) || 0));
 }
 
+/** The service didn't say who is signed in. Until it does, a member looks like a guest. */
+let unsure = false;
+
+async function askWho(): Promise<void> {
+  try {
+    const { member, offline = false } = await tvr.account.me();
+    unsure = offline;
+    if (member || !offline) setMe(member);
+  } catch {
+    canSignIn = false;
+    paint('acct');
+  }
+}
+
+function askAgain(): void {
+  if (unsure) void askWho();
+}
+
+onSnapshot(askAgain);
+
 atStart('account', () => {
   tvr.account.onChange((member) => {
     if (!member !== !S.me || member?.name !== S.me?.name) setMe(member);
     else if (member && S.me) setGameRank(member.game_rank);
   });
-  tvr.account.me().then(
-    ({ member, offline }) => (member || !offline) && setMe(member),
-    () => {
-      canSignIn = false;
-      paint('acct');
-    },
-  );
+  void askWho();
+  addEventListener('online', askAgain);
 });

@@ -1,7 +1,7 @@
 // The account's control at the right of the top bar: the way in, or the member's face with its menu.
 import { html, type Markup } from '../../../common/html.ts';
 import { img } from '../frame/catalog.ts';
-import { closePop, dialog, openPop, popOf, toast } from '../frame/dialogs.ts';
+import { closeDlg, closePop, dialog, openPop, popOf, toast } from '../frame/dialogs.ts';
 import { layOut } from '../frame/layout.ts';
 import { put } from '../frame/put.ts';
 import { atStart, onAttribute, painter } from '../frame/registry.ts';
@@ -10,11 +10,15 @@ import { $, t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
 import { canSignIn, setMe } from './member.ts';
 
+/** Says that the sign-in goes on in the browser. */
+let notice: Element | null = null;
+
 export async function acctLogin(): Promise<void> {
   toast(t('acct.opening'));
   const { member, busy } = await tvr.account.login(LANG);
   if (!member) return;
   setMe(member);
+  if (notice?.isConnected) closeDlg();
   if (!busy) toast(t('acct.done', { n: member.name ?? '' }));
 }
 
@@ -70,7 +74,8 @@ onAttribute('[data-act="acct-page"]', () => {
 
 atStart('account', () => {
   paintAcct();
-  tvr.account.onBrowser(() =>
-    dialog({ icon: 'i-out', h: t('acct.browser.h'), b: t('acct.browser.b'), yes: t('pl.ask.ok') }),
-  );
+  tvr.account.onBrowser(() => {
+    dialog({ icon: 'i-out', h: t('acct.browser.h'), b: t('acct.browser.b'), yes: t('pl.ask.ok') });
+    notice = document.querySelector('.dlg-back');
+  });
 });

@@ -43,6 +43,7 @@ export async function measureUpdate(tracks: number): Promise<Row[]> {
       await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline', '__metadata'] });
       await page.evaluate(async () => {
         harnessTell('onSnapshot', arriving);
+        await new Promise((next) => setTimeout(next));
         const { ariaBusy } = document.getElementById('center')!;
         if (ariaBusy !== 'true') throw new Error('The page takes no notice of the new catalog.');
       });

@@ -60,19 +60,23 @@ export function openDlg(content: Markup, onBeside: () => void = closeDlg, cls = 
   closeDlg();
   const back = modal('dlg-back', `dlg ${cls}`, content);
   dlgEl = back;
-  // Text that is selected in the box may be let go beside it.
-  let pressed: EventTarget | null = null;
-  back.addEventListener('pointerdown', ({ target }) => {
-    pressed = target;
-  });
-  back.addEventListener('click', ({ target }) => {
-    if (target === back && pressed === back) onBeside();
-  });
+  onPressBeside(back, onBeside);
   back.addEventListener('cancel', (event) => {
     event.preventDefault();
     if (dlgEl === back) closeDlg();
   });
   return back;
+}
+
+/** Hears of clicks beside the box. Text that is selected in it may be let go there. */
+export function onPressBeside(back: HTMLDialogElement, step: () => void): void {
+  let pressed: EventTarget | null = null;
+  back.addEventListener('pointerdown', ({ target }) => {
+    pressed = target;
+  });
+  back.addEventListener('click', ({ target }) => {
+    if (target === back && pressed === back) step();
+  });
 }
 
 /** Takes the dialog away without telling anybody. */

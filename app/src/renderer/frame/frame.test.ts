@@ -1,5 +1,6 @@
 // The frame in a real page: start-up, moving between views, clicks, keys, passing surfaces and layout.
 import { expect, test } from 'vitest';
+import type { Markup } from '../../../common/html.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
 import type { Frame } from '../testing/framepage.ts';
 import { demoCatalog, type OpenPage, openPage, type PageOptions } from '../testing/harness.ts';
@@ -26,7 +27,7 @@ test.concurrent('a first start without the service can be tried again', async ()
   await player.close();
 });
 
-test.concurrent('a newer catalog that overtakes the first one stays', async () => {
+test.concurrent('a newer catalog that overtakes the first one stays', async ({ expect }) => {
   let data: Snapshot | null = null;
   const older = { ...catalog, at: '2026-03-14T20:00:00Z' };
   const player: OpenPage = await open({
@@ -153,6 +154,12 @@ test.concurrent('everything can be done with the keyboard', async () => {
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('Space');
   expect([await heading(player), await did(player)]).toEqual(['Settings', []]);
+  // So is the first entry of a menu that a key has opened.
+  await page.evaluate(() =>
+    frame.openPop({ text: '<button data-like="9"></button>' } as Markup, document.activeElement as HTMLElement),
+  );
+  await page.keyboard.press('Space');
+  expect(await did(player)).toEqual(['like 9']);
   await page.locator('#menu button').nth(2).click();
   await page.keyboard.press('Space');
   expect([await heading(player), await did(player)]).toEqual(['Artists ', ['toggle']]);
@@ -254,6 +261,7 @@ test.concurrent('pop-ups stay inside the window, a toast lasts from its own star
   expect((await place(500, 640)).bottom).toBe(634);
 
   const toast = page.locator('#toast.on');
+  await page.clock.pauseAt('2026-03-14T21:30:00Z');
   await page.evaluate(() => frame.toast('First'));
   await page.clock.runFor(1000);
   await page.evaluate(() => frame.toast('Second'));
@@ -345,14 +353,21 @@ test.concurrent('signing in and out changes the likes and the control at the top
     hue: 200,
     page_url: 'https://tavrin.test/@mina',
   };
+  // The program has started without a network, which comes back.
+  let isAway = true;
   const player = await open({
     store: { likes: [1] },
     settings: { adminNoAsk: { 7: true } },
-    bridge: { 'account.login': () => ({ member }) },
+    bridge: {
+      'account.me': () => (isAway ? { member: null, offline: true } : { member }),
+      'account.login': () => ({ member }),
+    },
   });
   const { page } = player;
   const likes = () => page.evaluate(() => [...frame.S.likes]);
-  await page.getByRole('button', { name: 'Log in' }).click();
+  await page.getByRole('button', { name: 'Log in' }).waitFor();
+  isAway = false;
+  await page.evaluate(() => dispatchEvent(new Event('online')));
   await page.getByRole('button', { name: 'Mina Okafor' }).click();
   expect([await likes(), await page.locator('.pop').innerText()]).toEqual([[3, 4], expect.stringContaining('mina@')]);
   await player.push('account.onChange', { ...member, game_rank: true } as never);
@@ -360,5 +375,7 @@ test.concurrent('signing in and out changes the likes and the control at the top
   await page.getByRole('button', { name: 'Log out' }).click();
   await page.getByRole('button', { name: 'Log in' }).waitFor();
   expect([await likes(), player.calls('setSettings')]).toEqual([[1], [[{ adminNoAsk: {} }]]]);
+  await page.getByRole('button', { name: 'Log in' }).click();
+  await page.getByRole('button', { name: 'Mina Okafor' }).waitFor();
   await player.close();
 });

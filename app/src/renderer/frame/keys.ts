@@ -16,7 +16,7 @@ export function listenToKeys(): void {
   const hear = (event: Event) => {
     if (event instanceof KeyboardEvent) moving = LEADING.has(event.key);
     else if (event instanceof PointerEvent) led = moving = false;
-    else led = moving;
+    else led ||= moving;
   };
   for (const type of ['keydown', 'pointerdown', 'focusin']) document.addEventListener(type, hear, true);
   document.addEventListener('keydown', onKey);

@@ -27,6 +27,8 @@ test('a table of 5,000 songs', async () => {
     });
   await stage.go({ name: 'charts', ids, opt: { ctx: 'list:1' } });
   expect(await table.locator('.trow[data-id]').count()).toBeLessThan(100);
+  // What stands below the window follows by itself.
+  await row(20).waitFor({ state: 'attached' });
   expect(await table.getAttribute('aria-rowcount')).toBe(String(COUNT + 1));
   await row(2).locator('b').click();
 

@@ -14,10 +14,10 @@ import type { TrackId } from './state.ts';
 /** Lists up to this length are drawn whole. */
 const WHOLE = 100;
 /** About so many items are drawn and taken away together: whole lines of them. */
-const BLOCK = 16;
-/** How far outside of the window items are drawn, and how many blocks further away they may stay, in pixels. */
-const NEAR = 800;
-const STAY = 4;
+const BLOCK = 8;
+/** How far outside of the window items are drawn, in pixels, and how many blocks further away they may stay. */
+const NEAR = 480;
+const STAY = 1;
 /** Elements that have something to lose: they stay wherever the list is scrolled to. */
 const KEPT = ':focus, .sel, .hl, .trow[tabindex="0"]';
 
@@ -48,6 +48,8 @@ const coming = new Map<number, List>();
 let made = 0;
 const shown = new Map<Element, Shown>();
 let sizes: ResizeObserver | undefined;
+/** The picture with which lists go on drawing what is near. */
+let next = 0;
 
 export function longList<T>(items: readonly T[], { draw, key, name }: ListOptions<T>): Markup {
   if (items.length <= WHOLE) return html`${items.map((item, i) => draw(item, i))}`;
@@ -138,23 +140,35 @@ function measure(list: Shown): void {
   list.place.style.setProperty('--run-line', `${(list.tall * list.columns) / list.per}px`);
 }
 
-/** Draws what has come near and takes away what is far. Answers whether anything is new. */
+/**
+ * Draws what is in sight at once. What is near follows block by block, one with each picture on the screen, and what is
+ * far goes in the same way, so that no picture is late while the list is scrolled. Answers whether anything is new.
+ */
 function follow(list: Shown, top = list.blocks[0]!.getBoundingClientRect().top): boolean {
   const { blocks, drawn, tall } = list;
   if (!tall) return false;
-  const from = Math.floor((-NEAR - top) / tall);
-  const to = Math.floor((innerHeight + NEAR - top) / tall);
+  const last = blocks.length - 1;
+  const span = (around: number) => ({
+    from: Math.max(0, Math.floor((-around - top) / tall)),
+    to: Math.min(last, Math.floor((innerHeight + around - top) / tall)),
+  });
   const held = blocks.indexOf(document.activeElement?.closest<HTMLElement>('.run') as HTMLElement);
   // The Tab key comes into the list from both ends, and leaves an item for the ones beside it.
-  const wanted = new Set([0, blocks.length - 1, ...(held < 0 ? [] : [held - 1, held + 1])]);
-  for (let i = Math.max(0, from); i <= Math.min(to, blocks.length - 1); i++) wanted.add(i);
-
+  const wanted = new Set([0, last, ...(held < 0 ? [] : [held - 1, held + 1])]);
+  const sight = span(0);
+  for (let i = sight.from; i <= sight.to; i++) wanted.add(i);
   const news = [...wanted].filter((i) => blocks[i] && !drawn.has(i));
+
+  const near = span(NEAR);
+  const coming: number[] = [];
+  for (let i = near.from; i <= near.to; i++) if (!wanted.has(i) && !drawn.has(i)) coming.push(i);
+  const going = [...drawn].filter(
+    (i) => (i < near.from - STAY || i > near.to + STAY) && !wanted.has(i) && !blocks[i]!.querySelector(KEPT),
+  );
+  if (news.length === 0) news.push(...coming.splice(0, 1));
   for (const i of news) drawBlock(list, i);
-  for (const i of drawn) {
-    const far = i < from - STAY || i > to + STAY;
-    if (far && !wanted.has(i) && !blocks[i]!.querySelector(KEPT)) emptyBlock(list, i);
-  }
+  for (const i of going.splice(0, 1)) emptyBlock(list, i);
+  if (coming.length + going.length > 0) next ||= requestAnimationFrame(followAll);
   return news.length > 0;
 }
 
@@ -190,6 +204,8 @@ function emptyBlock(list: Shown, at: number): void {
 }
 
 function followAll(): void {
+  cancelAnimationFrame(next);
+  next = 0;
   let news = false;
   for (const list of shown.values()) news = (list.place.isConnected && follow(list)) || news;
   if (news) paint('playing');

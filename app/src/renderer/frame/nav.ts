@@ -74,9 +74,13 @@ export function render(): void {
   if (!again) announce(center);
 }
 
-/** Draws the left menu. It shows only what can be opened. */
+let menu = '';
+
+/** Draws the left menu, which shows only what can be opened. Most views and every letter of a search leave it as it is. */
 export function drawMenu(): void {
-  put($('menu'), libNav(current().name));
+  const markup = libNav(current().name);
+  if (markup.text !== menu) put($('menu'), markup);
+  menu = markup.text;
 }
 
 /** What a view shows when the catalog no longer holds its item. */

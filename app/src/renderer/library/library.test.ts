@@ -5,7 +5,7 @@ import type { LibraryPage } from '../testing/librarypage.ts';
 
 declare const library: LibraryPage;
 
-const catalog = demoCatalog(600);
+const catalog = demoCatalog(200);
 const ids = catalog.tracks.map(({ id }) => id);
 const [a, b, c, d] = ids as [number, number, number, number];
 const titleOf = (id: number) => catalog.tracks.find((track) => track.id === id)!.t!;
@@ -61,10 +61,10 @@ test('likes and history', async () => {
 });
 
 test('adding songs', async () => {
-  const album = catalog.albums!.find(({ tr }) => tr.length >= 10)!;
+  const album = { ...catalog.albums[0]!, tr: ids.slice(0, 12) };
   const { page, toast, my, calls } = await open(
     { mypl: [road({ tr: album.tr.slice(0, 3), sid: 5 }), { id: 4, t: 'Other', tr: [], at: 1 }], libTab: 'playlist' },
-    { now: '2026-03-14T21:04:00', settings: { install: 'x-1' } },
+    { now: '2026-03-14T21:04:00', settings: { install: 'x-1' }, snapshot: { ...catalog, albums: [album] } },
   );
   const add = async (button: string, list: string) => {
     await page.click(button);
@@ -107,6 +107,7 @@ test('a song of this computer changes nothing on the service; deleting takes two
   expect(await toast()).toBe('Removed from "Road".');
   expect((await my())[0]).toMatchObject({ tr: [b], dirty: 1 });
 
+  await page.clock.pauseAt('2026-03-14T22:00:00');
   await page.click('[data-delmy]');
   await page.clock.runFor(3100);
   await page.click('[data-delmy]');

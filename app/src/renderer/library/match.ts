@@ -85,6 +85,17 @@ export async function matchPlaylists(here: Here, ask: Ask, save: () => void): Pr
   }
 }
 
+/** Another member has signed in. What belongs to the one before stays on this computer and isn't sent for the other one. */
+export function unlinkAll(here: Here): void {
+  for (const p of here.my) if (p.sid) unlink(p);
+  here.myGone = [];
+}
+
+function unlink(p: MyPlaylist): void {
+  Object.assign(p, { sid: 0, pub: false, url: '', dirty: 0 });
+  delete p.was;
+}
+
 /** The part of a playlist that the service knows. */
 export function shared({ t, tr, pub, lang }: MyPlaylist): Shared {
   return { title: t, track_ids: tr.filter(isCat).slice(0, MOST), is_public: !!pub, lang: lang ?? '' };
@@ -117,7 +128,7 @@ function takeIn(here: Here, there: There): number {
     else if (p.sid && !p.dirty) {
       changed++;
       // Songs that the service never had live on here.
-      if (p.tr.length > shared(p).track_ids.length) Object.assign(p, { sid: 0, pub: false, url: '' });
+      if (p.tr.length > shared(p).track_ids.length) unlink(p);
       else here.my = here.my.filter((one) => one !== p);
     }
   }

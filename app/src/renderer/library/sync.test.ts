@@ -10,6 +10,7 @@ import type { MyPlaylist } from './state.ts';
 vi.setConfig({ testTimeout: 300_000, hookTimeout: 120_000 });
 
 const MIA = { email: 'mia@example.com', password: 'secret1', name: 'Mia' };
+const BEN = { email: 'ben@example.com', password: 'secret2', name: 'Ben' };
 const PATIENT = { timeout: 60_000, interval: 30 };
 const LISTS = '/api/v1/me/playlists';
 
@@ -31,7 +32,7 @@ beforeAll(async () => {
       }),
   });
   songs = service.snapshot().tracks.map(({ id }) => id);
-  service.addMember(MIA);
+  for (const member of [MIA, BEN]) service.addMember(member);
   computers = await Promise.all([1, 2].map(() => startPlayer({ env: { TVR_BASE: service.url } })));
   for (const { page } of computers) await page.waitFor('#library [data-filter]');
 });
@@ -52,14 +53,14 @@ function calls(): string[] {
   return made.map(({ method, path }) => `${method} ${path.slice(LISTS.length)}`.trim());
 }
 
-async function signIn(player: Player) {
+async function signIn(player: Player, { email, password } = MIA) {
   const login = await vi.waitFor(async () => {
     const found = (await player.windows()).find(({ url }) => url.includes('/login'));
     expect(found).toBeDefined();
     return player.pageOf(found!.id);
   }, PATIENT);
-  await login.type('[name=email]', MIA.email);
-  await login.type('[name=password]', MIA.password);
+  await login.type('[name=email]', email);
+  await login.type('[name=password]', password);
   await login.click('button');
 }
 
@@ -183,8 +184,11 @@ test('two computers and the web in turns, and every call is cut once', async () 
 
   // The playlist is deleted at the office; the word of it is lost twice.
   await open(office);
-  await office.page.click('[data-delmy]');
-  await office.page.click('[data-delmy]');
+  await office.page.waitFor('[data-delmy]');
+  // Both presses at once: the question stands for three seconds, and the computer may be slow.
+  await office.page.evaluate(() => {
+    for (let press = 0; press < 2; press++) document.querySelector<HTMLElement>('[data-delmy]')!.click();
+  });
   for (const how of [{ cut: true }, { lose: true }]) {
     cut(`POST ${LISTS}/${id}/delete`, how);
     expect(await sync(office)).toBe(failed);
@@ -194,4 +198,27 @@ test('two computers and the web in turns, and every call is cut once', async () 
   expect(service.members[0]!.playlists).toEqual([]);
   expect((await stored(office)).map(({ t }) => t)).toEqual(['My playlist']);
   expect(await stored(home)).toMatchObject([{ t: 'Road', pub: false, sid: 0 }]);
+});
+
+test('who signs in on the same computer gets none of the playlists of the other, and takes none away', async () => {
+  const player = computers[1]!;
+  const { page } = player;
+  const titles = () => service.members.map(({ playlists }) => playlists.map(({ title }) => title));
+  await page.evaluate(
+    (tr) => {
+      localStorage.setItem('tvr.mypl', JSON.stringify([{ id: 1, t: 'Road', tr, at: 1 }]));
+      location.reload();
+    },
+    songs.slice(0, 3),
+  );
+  await says(player, '.item', 'Road');
+  expect(await sync(player)).toBe('Synced — 1 sent, 0 received.');
+
+  await page.click('[data-act=acct-menu]');
+  await page.click('[data-act=acct-logout]');
+  await page.click('[data-act=acct-login]');
+  await signIn(player, BEN);
+  await toasts(player, 'Ben');
+  expect(await sync(player)).toBe('Everything is up to date.');
+  expect([titles(), (await stored(player)).map(({ t }) => t)]).toEqual([[['Road'], []], ['Road']]);
 });

@@ -6,9 +6,10 @@ import { closePop, toast } from '../frame/dialogs.ts';
 import { render } from '../frame/nav.ts';
 import { onAttribute, paint } from '../frame/registry.ts';
 import { S, tvr } from '../frame/state.ts';
+import { store } from '../frame/store.ts';
 import { t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
-import { matchPlaylists, PL_MIN } from './match.ts';
+import { matchPlaylists, PL_MIN, unlinkAll } from './match.ts';
 import { plPending, saveMy } from './playlists.ts';
 
 let syncing = false;
@@ -18,7 +19,7 @@ export const isSyncing = () => syncing;
 export function libSync(): Markup {
   const n = plPending();
   const [label, sync] = [n ? t('acch.pending', { n }) : t('acch.sync'), t('acch.sync')];
-  return html`<div class="lib-sync"><span class="cut">${label}</span><button class="ibtn${n > 0 && ' on'}" ${control()} title="${sync}" aria-label="${sync}">${icon('i-repeat')}</button></div>`;
+  return html`<div class="lib-sync"><span class="cut" title="${label}">${label}</span><button class="ibtn${n > 0 && ' on'}" ${control()} title="${sync}" aria-label="${sync}">${icon('i-repeat')}</button></div>`;
 }
 
 /** The card over all playlists. */
@@ -42,6 +43,12 @@ async function plSyncAll(): Promise<void> {
   toast(t('plsync.working'));
   let said: string;
   try {
+    const who = await keyOf(S.me.email);
+    if (store.get('myplOf', who) !== who) {
+      unlinkAll(S);
+      saveMy();
+    }
+    store.set('myplOf', who);
     const { up, down, warn } = await matchPlaylists(S, tvr.account.pl, saveMy);
     const { member } = await tvr.account.me().catch(() => ({ member: null }));
     if (member) setMe(member);
@@ -54,6 +61,12 @@ async function plSyncAll(): Promise<void> {
   toast(said);
   render();
   paint('lib');
+}
+
+/** Tells the members apart without telling who they are. */
+async function keyOf(email: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(email.toLowerCase()));
+  return btoa(String.fromCharCode(...new Uint8Array(digest)));
 }
 
 onAttribute('data-plsync', () => {

@@ -101,6 +101,7 @@ function paintPlaying(): void {
   }
   for (const button of document.querySelectorAll<HTMLElement>('[data-play][data-toggle]')) {
     const on = !paused && isContext(button.dataset['play'], button.dataset['id']);
+    if (on === button.matches('.pause')) continue;
     button.classList.toggle('pause', on);
     button.classList.toggle('on', on);
     button.querySelector('use')?.setAttribute('href', on ? '#i-pause' : '#i-play');

@@ -1,5 +1,5 @@
 // Playing in the real page with real songs: the way through a queue, what counts as a play, and songs that fail.
-import { expect, test } from 'vitest';
+import { test } from 'vitest';
 import { openPlayer, type Playing, serveSongs } from '../testing/player.ts';
 import type { Player } from '../testing/playpage.ts';
 
@@ -12,15 +12,12 @@ const queue = ({ page }: Playing) => page.evaluate(() => player.S.queue);
 const history = ({ page }: Playing) =>
   page.evaluate(() => JSON.parse(localStorage.getItem('tvr.history') ?? '[]') as Player['S']['hist']);
 
-test('a song counts as a play once, after 31 seconds of listening', async () => {
+test.concurrent('a song counts as a play once, after 31 seconds of listening', async ({ expect }) => {
   const stage = await openPlayer(['song', 'song'], { store: { repeat: 'one' } });
   const reports = () => stage.calls('queuePlay');
   await stage.play(1);
   await stage.heard(1);
-  await stage.audio({ playbackRate: 4 });
-  const reach = (position: number) =>
-    expect.poll(stage.at, { timeout: 60_000, interval: 20 }).toBeGreaterThan(position);
-  await reach(8);
+  await stage.listen(8);
 
   // Ten seconds further on: they are not heard.
   const before = await stage.at();
@@ -28,18 +25,20 @@ test('a song counts as a play once, after 31 seconds of listening', async () => 
   await stage.page.keyboard.press('ArrowRight');
   await stage.page.keyboard.press('ArrowRight');
   expect(await stage.at()).toBeGreaterThanOrEqual(before + 10);
-  await reach(36);
+  await stage.listen(39.5);
   expect(reports()).toEqual([]);
 
-  await expect.poll(() => reports().length, { timeout: 60_000 }).toBe(1);
+  // The song begins again by itself, and what is heard now counts as well.
+  await stage.end();
+  expect(await stage.at()).toBeLessThan(5);
+  await stage.listen(5);
+  expect(reports()).toHaveLength(1);
   const report = reports()[0]![0];
   expect(report).toMatchObject({ track_id: 1, source: 'album' });
   expect([31, 32]).toContain(report.played_seconds);
 
-  // The song has begun again by itself; hearing it once more is no second play.
-  expect(await stage.at()).toBeLessThan(36);
-  await reach(37);
-  await reach(39);
+  // Hearing it once more is no second play.
+  await stage.listen(39);
   await press(stage, 'next');
   await stage.heard(2);
   expect(reports()).toHaveLength(1);
@@ -50,14 +49,16 @@ test('a song counts as a play once, after 31 seconds of listening', async () => 
   await stage.close();
 });
 
-test('songs that are not in the catalog are never reported', async () => {
+test.concurrent('songs that are not in the catalog are never reported', async ({ expect }) => {
   const stage = await openPlayer(['song', 'song']);
   await stage.page.evaluate(() => {
     player.S.tr.set('C:4:t_1', { ...player.S.tr.get(1)!, id: 'C:4:t_1', ch: 4, s: undefined } as never);
     player.go({ name: 'songs', ids: ['C:4:t_1', 2], ctx: 'chan:4' });
   });
   await stage.page.locator('.trow .pic').first().click();
-  await stage.audio({ playbackRate: 4 });
+  await expect.poll(stage.at).toBeGreaterThan(0);
+  await stage.listen(39);
+  await stage.end();
   await stage.heard(2);
   expect([stage.calls('queuePlay'), (await history(stage))[1]]).toEqual([
     [],
@@ -66,7 +67,7 @@ test('songs that are not in the catalog are never reported', async () => {
   await stage.close();
 });
 
-test('the way through a queue', async () => {
+test.concurrent('the way through a queue', async ({ expect }) => {
   const stage = await openPlayer(['song', 'song', 'song'], { store: { shuffle: true } });
   const { page } = stage;
   // In its order although the shuffle mode is on.
@@ -104,8 +105,8 @@ test('the way through a queue', async () => {
   // The end of the list: it stops by itself, a press begins again, and so does the repeat mode.
   await press(stage, 'next');
   await stage.heard(3);
-  await stage.audio({ currentTime: 39.5 });
-  await expect.poll(stage.bar, { timeout: 60_000 }).toEqual(['Song 3', 'Play']);
+  await stage.end();
+  await expect.poll(stage.bar).toEqual(['Song 3', 'Play']);
   // The button of the list starts it from its beginning.
   await page.evaluate(() => {
     const button = document.createElement('button');
@@ -120,7 +121,7 @@ test('the way through a queue', async () => {
   await press(stage, 'prev');
   await stage.play(3);
   await stage.heard(3);
-  await stage.audio({ currentTime: 39.5 });
+  await stage.end();
   await stage.heard(1);
 
   // A newer catalog without the next song: it is heard all the same, and gone after that.
@@ -141,7 +142,7 @@ test('the way through a queue', async () => {
   await stage.close();
 });
 
-test('lists that the page starts', async () => {
+test.concurrent('lists that the page starts', async ({ expect }) => {
   const stage = await openPlayer(['song', 'song', 'song', 'song']);
   const { page } = stage;
   /** Puts a control into the page, presses it, and tells what plays from where. */
@@ -178,7 +179,7 @@ test('lists that the page starts', async () => {
   await stage.close();
 });
 
-test('three songs in a row that fail stop the music', async () => {
+test.concurrent('three songs in a row that fail stop the music', async ({ expect }) => {
   const stage = await openPlayer(['song', 'gone', 'gone', 'gone', 'song', 'song'], { now: '2026-03-14T21:04:00Z' });
   const { page } = stage;
   await stage.play(1);
@@ -222,31 +223,65 @@ test('three songs in a row that fail stop the music', async () => {
   await stage.close();
 });
 
-test('without a network the song waits, and goes on where it was', async () => {
-  const stage = await openPlayer(['song', 'song']);
+test.concurrent('without a network the song waits, and goes on where it was', async ({ expect }) => {
+  const stage = await openPlayer(['song', 'song'], { now: '2026-03-14T21:04:00Z' });
   const { page } = stage;
   await stage.play(1);
   await stage.heard(1);
   await press(stage, 'toggle');
+  await page.clock.pauseAt('2026-03-14T21:30:00Z');
   await page.context().setOffline(true);
   await press(stage, 'next');
   await expect
     .poll(() => page.locator('#toast.on').allTextContents())
     .toEqual(["Can't reach Tavrin. Check your connection."]);
   // Longer than a broken song would be given.
-  await page.waitForTimeout(1500);
+  await page.clock.runFor(1500);
   expect((await current(stage))[0]).toBe(2);
   await page.context().setOffline(false);
   await stage.heard(2);
+
+  // In the middle of a song, of which some is loaded that hasn't been heard.
+  const { u = '' } = stage.catalog.tracks[0]!;
+  const song = Buffer.from(await (await fetch(u)).arrayBuffer());
+  const half = Math.floor(song.length / 2);
+  await page.route(u, (route) => {
+    if (!route.request().headers()['range']?.startsWith('bytes=0-')) return route.fulfill({ status: 503 });
+    const headers = {
+      'access-control-allow-origin': '*',
+      'accept-ranges': 'bytes',
+      'content-type': 'audio/mpeg',
+      'content-range': `bytes 0-${half - 1}/${song.length}`,
+    };
+    return route.fulfill({ status: 206, headers, body: song.subarray(0, half) });
+  });
+  const line = (onLine: boolean) =>
+    page.evaluate((value) => {
+      Object.defineProperty(navigator, 'onLine', { value, configurable: true });
+      if (value) dispatchEvent(new Event('online'));
+    }, onLine);
+  await line(false);
+  await stage.play(1);
+  await stage.audio({ playbackRate: 16 });
+  await expect.poll(() => page.evaluate(() => document.querySelector('audio')!.error?.code)).toBe(2);
+  const broke = await stage.at();
+  await page.unroute(u);
+  await line(true);
+  await stage.heard(1);
+  expect([broke > 0, (await stage.at()) >= broke]).toEqual([true, true]);
   await stage.close();
 });
 
-test('a site that never answers has failed after 20 seconds', async () => {
+test.concurrent('a site that never answers has failed after 20 seconds', async ({ expect }) => {
   const stage = await openPlayer(['song', 'song'], { now: '2026-03-14T21:04:00Z' });
   const { page } = stage;
   await page.route('**/a/t_1', () => {});
   await page.clock.pauseAt('2026-03-14T21:30:00Z');
+  const waits = page.evaluate(
+    () => new Promise<void>((done) => document.querySelector('audio')!.addEventListener('waiting', () => done())),
+  );
   await stage.play(1);
+  await waits;
   await page.clock.runFor(19_000);
   expect((await current(stage))[0]).toBe(1);
   await page.clock.runFor(3000);
@@ -254,32 +289,36 @@ test('a site that never answers has failed after 20 seconds', async () => {
   await stage.close();
 });
 
-test('a song that fails is asked for again when it repeats or is started anew', async () => {
-  const stage = await openPlayer(['song', 'song'], { store: { repeat: 'one' } });
+test.concurrent('a song that fails is asked for again when it repeats or is started anew', async ({ expect }) => {
+  const stage = await openPlayer(['song', 'song'], { store: { repeat: 'one' }, now: '2026-03-14T21:04:00Z' });
   const { page, service } = stage;
+  const failed = () => expect.poll(() => page.evaluate(() => document.querySelector('audio')!.error?.code)).toBe(4);
+  await page.clock.pauseAt('2026-03-14T21:30:00Z');
   service.answer('/demo/song/a/t_2', { status: 503, times: 1 });
   await stage.play(2);
+  await failed();
+  await expect.poll(() => page.locator('#toast.on').count()).toBe(1);
+  await page.clock.runFor(1250);
   await stage.heard(2);
   expect(await history(stage)).toHaveLength(1);
   await page.click('[data-act="repeat"]');
 
-  // The service goes away. What is loaded plays on, the next songs can't be had, and the music stops.
+  // The service goes away. What is loaded plays on, the next song can't be had.
   await service.close();
-  await expect.poll(stage.at).toBeGreaterThan(1);
+  const before = await stage.at();
+  await expect.poll(stage.at).toBeGreaterThan(before);
   await press(stage, 'next');
-  await expect.poll(stage.bar, { timeout: 60_000 }).toEqual(['Song 1', 'Play']);
-  await page.waitForFunction(() => document.getElementById('toast')!.matches('.on'));
-  const stopped = () => page.evaluate(() => document.querySelector('audio')!.error?.code);
-  await expect.poll(stopped).toBe(4);
+  await failed();
+  await expect.poll(stage.bar).toEqual(['Song 1', 'Play']);
   const back = await serveSongs(service.port);
   await press(stage, 'toggle');
-  await expect.poll(stage.at, { timeout: 60_000 }).toBeGreaterThan(0);
+  await stage.heard(1);
   expect((await stage.bar())[1]).toBe('Pause');
   await back.close();
   await stage.close();
 });
 
-test('the system and the tray steer the music', async () => {
+test.concurrent('the system and the tray steer the music', async ({ expect }) => {
   const stage = await openPlayer(['song', 'song'], {
     store: { history: [{ id: 2, at: 1, ctx: '' }] },
   });
@@ -301,7 +340,7 @@ test('the system and the tray steer the music', async () => {
   await stage.close();
 });
 
-test('waiting plays can be sent at once', async () => {
+test.concurrent('waiting plays can be sent at once', async ({ expect }) => {
   let answer: (result: { ok: boolean }) => void = () => {};
   const stage = await openPlayer(['song'], {
     timezone: 'UTC',

@@ -355,7 +355,8 @@ function awaitData(): void {
 
 /** The network is back: a song that had to wait for it goes on where it was. */
 function online(): void {
-  if (!going || audio.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return;
+  // A song that broke off still has what was loaded of it.
+  if (!going || (!audio.error && audio.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA)) return;
   giveUp();
   play();
 }

@@ -34,6 +34,8 @@ test('the bars rise with the music and sink when it pauses', async () => {
     });
   expect(await levels()).toEqual([0, 0, 0, 0, 0, 0, 0]);
   await stage.play(1);
+  // Slower songs are silent.
+  await stage.audio({ playbackRate: 1 });
   await expect.poll(async () => Math.max(...(await levels())), { timeout: 60_000 }).toBeGreaterThan(0.3);
   await expect.poll(ink, { timeout: 60_000 }).toBe(true);
   expect(await page.locator('#player.viz-on').count()).toBe(1);

@@ -68,8 +68,11 @@ export const Viz = {
     const canvas = $<HTMLCanvasElement>('viz');
     if (!canvas) return;
     const moving = listen();
-    draw(canvas);
-    showLevels();
+    // Who wants no motion sees none, and the page has nothing to draw.
+    if (!still?.matches) {
+      draw(canvas);
+      showLevels();
+    }
     if (Viz.on || moving) return;
     cancelAnimationFrame(Viz.raf);
     Viz.raf = 0;
@@ -120,7 +123,6 @@ function draw(canvas: HTMLCanvasElement): void {
   if (!pen) return;
   pen.setTransform(ratio, 0, 0, ratio, 0, 0);
   pen.clearRect(0, 0, width, height);
-  if (still?.matches) return;
 
   const colour = accent();
   const light = pen.createLinearGradient(0, height, 0, 0);

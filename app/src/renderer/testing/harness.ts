@@ -13,7 +13,8 @@
 // With `now` the page's clock starts there and runs on; `player.page.clock.fastForward(1800)` moves it, so no test waits.
 // `entry` runs another program in the page's document: a module that registers views of its own and calls `start`, for
 // what no screen shows by itself (framepage.ts does that for the frame).
-// Pictures and sounds of https://art.test/ come from local/demo/art; `files` adds further folders, with ranges.
+// Pictures and sounds of https://art.test/ come from local/demo/art; `files` adds further folders, with ranges. In tests,
+// where nobody looks, every picture is a dot: real ones cost a fifth of a page's start.
 
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -45,6 +46,8 @@ const TYPES: Record<string, string> = {
   '.wav': 'audio/wav',
   '.json': 'application/json',
 };
+
+const DOT = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64');
 
 export type PageOptions = {
   /** Without a catalog the service can't be reached. */
@@ -324,8 +327,11 @@ async function serve(route: Route, folders: Record<string, string>): Promise<voi
   const file = base && join(folders[base]!, normalize(`/${decodeURIComponent(url.slice(base.length))}`));
   const headers = { 'access-control-allow-origin': '*', 'accept-ranges': 'bytes' };
   if (!file || !existsSync(file)) return route.fulfill({ status: 404, headers });
-  const body = readFileSync(file);
   const contentType = TYPES[extname(file)] ?? 'application/octet-stream';
+  if (process.env['VITEST'] && contentType.startsWith('image/')) {
+    return route.fulfill({ status: 200, headers, contentType: 'image/gif', body: DOT });
+  }
+  const body = readFileSync(file);
   const range = /^bytes=(\d+)-(\d*)$/.exec(route.request().headers()['range'] ?? '');
   if (!range) return route.fulfill({ status: 200, headers, contentType, body });
   const from = Number(range[1]);

@@ -3,6 +3,8 @@
 //
 //   const player = await openPlayer(['song', 'gone', 'song']);   // the second one can't be had
 //   await player.play(3);                                         // presses the third song of the table
+//
+// The songs play, but sixteen times as slowly: they go on when the test says so, however long a busy machine takes.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -19,6 +21,10 @@ declare const player: Player;
 vi.setConfig({ testTimeout: 180_000 });
 
 const SECONDS = 40;
+/** The slowest that there is. */
+const SLOW = 1 / 16;
+/** Seconds between two looks at the position; the player takes a longer way for a jump. */
+const STEP = 1;
 
 const folder = mkdtempSync(join(tmpdir(), 'songs-'));
 /** A chord, so that more than one band of the spectrum has something to show. */
@@ -41,9 +47,13 @@ export type Playing = OpenPage & {
   heard(id: number): Promise<void>;
   /** What the player bar says: title, and whether the button plays or pauses. */
   bar(): Promise<string[]>;
-  /** Moves the sound itself; four times as fast is the most that still counts as listening. */
+  /** Moves the sound itself. */
   audio(set: { currentTime?: number; playbackRate?: number }): Promise<void>;
   at(): Promise<number>;
+  /** Listens on to that second of the song. */
+  listen(to: number): Promise<void>;
+  /** Hears the last moments of the song, until it has ended by itself. */
+  end(): Promise<void>;
 };
 
 /** One song for each name; all of them are on one album by Mina, whose table is open. */
@@ -62,7 +72,13 @@ export async function openPlayer(names: string[], options: PageOptions & { port?
   await page.context().grantPermissions(['local-network-access']);
   await page.route(`${service.url}/**`, (route) => route.continue());
   const ids = catalog.tracks.map((track) => track.id);
-  await page.evaluate((list) => player.go({ name: 'songs', ids: list, ctx: 'album:21' }), ids);
+  await page.evaluate(
+    ({ list, slow }) => {
+      document.querySelector('audio')!.defaultPlaybackRate = slow;
+      player.go({ name: 'songs', ids: list, ctx: 'album:21' });
+    },
+    { list: ids, slow: SLOW },
+  );
   return {
     ...opened,
     service,
@@ -74,7 +90,7 @@ export async function openPlayer(names: string[], options: PageOptions & { port?
           const { paused, currentTime } = document.querySelector('audio')!;
           return [player.S.cur, !paused && currentTime > 0];
         });
-      await expect.poll(state, { timeout: 60_000 }).toEqual([id, true]);
+      await vi.waitFor(async () => expect(await state()).toEqual([id, true]), { timeout: 60_000 });
     },
     bar: () =>
       page.evaluate(() =>
@@ -82,6 +98,27 @@ export async function openPlayer(names: string[], options: PageOptions & { port?
       ),
     audio: (set) => page.evaluate((values) => void Object.assign(document.querySelector('audio')!, values), set),
     at: () => page.evaluate(() => document.querySelector('audio')!.currentTime),
+    listen: (to) =>
+      page.evaluate(
+        async ({ end, step }) => {
+          const audio = document.querySelector('audio')!;
+          while (audio.currentTime < end) {
+            const there = new Promise((done) => audio.addEventListener('seeked', done, { once: true }));
+            audio.currentTime = Math.min(end, audio.currentTime + step);
+            await there;
+          }
+        },
+        { end: to, step: STEP },
+      ),
+    end: () =>
+      page.evaluate(async () => {
+        const audio = document.querySelector('audio')!;
+        const ended = new Promise((done) => audio.addEventListener('ended', done, { once: true }));
+        audio.currentTime = Math.max(audio.currentTime, audio.duration - 0.5);
+        audio.playbackRate = 2;
+        await ended;
+        audio.playbackRate = audio.defaultPlaybackRate;
+      }),
     async close() {
       await opened.close();
       await service.close();

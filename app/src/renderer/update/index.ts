@@ -2,7 +2,7 @@
 // versions and open the same dialog.
 import { html, type Markup } from '../../../common/html.ts';
 import type { UpdateInfo, UpdateProgress } from '../../update/bridge.ts';
-import { dialog, modal, toast } from '../frame/dialogs.ts';
+import { dialog, modal, onPressBeside, toast } from '../frame/dialogs.ts';
 import { action, atStart, onSnapshot } from '../frame/registry.ts';
 import { LANG, tvr } from '../frame/state.ts';
 import { $, t } from '../frame/text.ts';
@@ -80,9 +80,7 @@ async function updOpen(): Promise<void> {
     else close(back);
   });
   go.addEventListener('click', () => void run(back, later, go));
-  back.addEventListener('click', ({ target }) => {
-    if (target === back && !isRunning(back)) close(back);
-  });
+  onPressBeside(back, () => isRunning(back) || close(back));
   back.addEventListener('keydown', (event) => {
     if (event.key === 'Escape' && isRunning(back)) event.preventDefault();
   });

@@ -49,6 +49,12 @@ test('a new version is offered once, when nothing else asks for attention', asyn
     'Later',
     'Update · 8.5 MB',
   ]);
+  // Its text can be selected up to beyond the edge.
+  await page.hover('.upd .notes p');
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  expect(await dialogs()).toBe(1);
   await page.click('.upd .plain');
 
   const after = looked();
@@ -91,7 +97,7 @@ test('a download shows how far it is, can be cancelled and tried again, and ends
   await pass(1800);
   await opens();
   await go!.click();
-  await expect.poll(() => page.locator('#toast').innerText()).toContain('Songs are still uploading');
+  await expect.poll(() => page.locator('#toast').textContent()).toContain('Songs are still uploading');
   expect(stage.calls('update.start')).toEqual([]);
 
   info = news;

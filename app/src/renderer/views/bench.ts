@@ -1,6 +1,8 @@
-// How long lists take to appear, and how long a keystroke in the search box takes in the real page, from the end of the pause in typing to the finished
+// How long lists take to appear and to draw what scrolling brings, and how long a keystroke in the search box takes in the real page, from the end of the pause in typing to the finished
 // layout of the best results. What stands below them follows with the next picture on the screen.
-import { least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
+
+import type { Page } from 'playwright-core';
+import { least, type Row, several, stopwatch, workOf } from '../../../../local/bench/measure.ts';
 import { demoCatalog, openPage } from '../testing/harness.ts';
 
 /** What listeners type: words letter by letter, common and rare ones, two words, other scripts, nothing that exists. */
@@ -58,8 +60,12 @@ function type({ text, rounds, pause }: { text: string; rounds: number; pause: nu
 const LONG = 5000;
 const LISTS = 1667;
 const OPENINGS = 5;
+/** Turns of the wheel in one scroll, the pixels of each, and how often the same way is gone. */
+const TURNS = 40;
+const TURN = 120;
+const SCROLLS = 6;
 
-/** From the click to the finished layout. */
+/** From the click to the finished layout, and the longest that a picture takes while the list is scrolled. */
 export async function measureLists(): Promise<Row[]> {
   const snapshot = demoCatalog(2 * LONG, Date.now());
   const ids = snapshot.tracks.map((track) => track.id);
@@ -75,13 +81,19 @@ export async function measureLists(): Promise<Row[]> {
       await page.click('#btn-home');
       return spent(`(${openView})(${JSON.stringify(view)})`);
     };
-    const row = async (what: string, view: string) => ({
-      what: `a list of ${what}`,
-      value: least(await several(OPENINGS, () => opening(view))),
-      limit: 100,
-      unit: 'ms',
-    });
-    return [await row(`${LONG} songs`, 'playlist'), await row(`${LISTS} playlists`, 'playlists')];
+    const rows: Row[] = [];
+    for (const [what, view] of [
+      [`${LONG} songs`, 'playlist'],
+      [`${LISTS} playlists`, 'playlists'],
+    ] as const) {
+      const opened = least(await several(OPENINGS, () => opening(view)));
+      rows.push({ what: `a list of ${what}`, value: opened, limit: 100, unit: 'ms' });
+      // Half of what a picture may take, for a slower computer.
+      const scrolls = await several(SCROLLS, () => scroll(page));
+      const pictures = Array.from({ length: TURNS }, (_, i) => least(scrolls.map((times) => times[i]!)));
+      rows.push({ what: `scrolling ${what}, the slowest picture`, value: Math.max(...pictures), limit: 8, unit: 'ms' });
+    }
+    return rows;
   } finally {
     await close();
   }
@@ -95,4 +107,25 @@ function openView(view: string): void {
   link.click();
   link.remove();
   document.getElementById('center')!.getBoundingClientRect();
+}
+
+/** From the top of the list down: the page's work for each turn of the wheel, until the picture is drawn. */
+async function scroll(page: Page): Promise<number[]> {
+  const busy = await workOf(page);
+  const drawn = (pictures: number) =>
+    page.evaluate(async (count) => {
+      for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame);
+    }, pictures);
+  const { width, height } = page.viewportSize()!;
+  await page.mouse.move(width / 2, height / 2);
+  await page.evaluate(() => document.getElementById('center')!.scrollTo(0, 0));
+  await drawn(TURNS);
+  const times: number[] = [];
+  for (let i = 0; i < TURNS; i++) {
+    const before = await busy();
+    await page.mouse.wheel(0, TURN);
+    await drawn(2);
+    times.push((await busy()) - before);
+  }
+  return times;
 }

@@ -174,7 +174,8 @@ test('a long description is cut to two lines and can be opened', async () => {
   const wide = (await stage.texts('.desc-t'))[0]!;
   expect([await lines(), wide.at(-1), await stage.texts('.desc-more')]).toEqual([2, '…', ['more']]);
   await page.setViewportSize({ width: 800, height: 600 });
-  expect([await lines(), (await stage.texts('.desc-t'))[0]!.length < wide.length]).toEqual([2, true]);
+  await expect.poll(lines).toBe(2);
+  expect((await stage.texts('.desc-t'))[0]!.length).toBeLessThan(wide.length);
   await page.getByRole('button', { name: 'more' }).click();
   expect([await stage.texts('.desc-t, .desc-more')]).toEqual([[long.trim(), 'less']]);
   await page.getByRole('button', { name: 'less' }).click();

@@ -11,6 +11,7 @@
 //   await saveNext('PUT', '/api/admin/menus', () => ({ menus: [...loadedUi().menus, menu], etag: loadedUi().etag }),
 //     (answer: Ui) => (S.ui = answer));
 import { ask, Refusal } from '../shared/request.ts';
+import { stayWith } from '../shared/samehost.ts';
 import { t } from '../shared/texts.ts';
 import { toast } from './notices.ts';
 import { registered } from './registry.ts';
@@ -86,6 +87,7 @@ export const screen = { draw() {}, login(_message: string) {} };
 export async function reload(): Promise<void> {
   const [answer, ui] = await Promise.all([api('GET', '/api/admin/state'), api<Ui>('GET', '/api/admin/ui')]);
   const state = normalizeState(answer);
+  stayWith(state.multi?.base);
   Object.assign(S, { state, ui });
   await Promise.all(registered.load.map((step) => step(state)));
   screen.draw();

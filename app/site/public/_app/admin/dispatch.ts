@@ -2,6 +2,7 @@
 // click is found by its `data-act`, a form by its id, a changed control by its selector.
 import { render } from './frame.ts';
 import { errorText, fail, hush } from './notices.ts';
+import { focusMoved } from './press.ts';
 import { registered } from './registry.ts';
 import { S } from './state.ts';
 import { holdsText, sending } from './typing.ts';
@@ -28,6 +29,7 @@ export function listen(): void {
     if (handlers.length === 0) return;
     void inTurn(element, async () => {
       const saved = sending(element);
+      await focusMoved();
       try {
         for (const { handler } of handlers) await handler(element, event);
         if (saved()) render();

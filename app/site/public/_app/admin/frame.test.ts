@@ -1,9 +1,9 @@
 // What the frame promises to every section, tried on the section of `testing/probe.ts`.
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { soon } from '../testing/testsite.ts';
 import type {} from './exports.ts';
-import { type AdminSite, openAdminSite, withProbe } from './testing/adminsite.ts';
+import { type AdminSite, notice, openAdminSite, withProbe } from './testing/adminsite.ts';
 import { faultsOf } from './testing/looks.ts';
 
 let admin: AdminSite;
@@ -12,10 +12,10 @@ beforeAll(async () => {
   admin = await openAdminSite({ songs: [{ title: 'Rain' }, { title: 'Snow', langs: ['en'] }] });
 });
 
+afterEach(() => admin.rest());
 afterAll(() => admin.close());
 
 const openProbe = (phone = false) => admin.open('#probe', { phone, prepare: withProbe });
-const notice = (page: Page) => soon(() => page.locator('#toast').textContent());
 const focused = (page: Page) =>
   page.evaluate(() => {
     const { id, name, textContent } = document.activeElement as HTMLInputElement;
@@ -84,7 +84,7 @@ test('without a network a switch goes back, a form keeps its text, and the artis
   await page.fill('#probe-name', 'Unsent');
   await page.context().setOffline(true);
   await page.click('#probe-likes');
-  await notice(page).toBe('Network error. Check your connection and try again.');
+  await notice(page, 'Network error. Check your connection and try again.');
   expect(await page.isChecked('#probe-likes')).toBe(true);
   await page.click('#probe-form button');
   await soon(() => page.locator('#probe-form [data-error]').textContent()).toContain('Network error.');
@@ -107,12 +107,19 @@ test('two windows and quick fingers change one list, and nothing is lost', async
   await one.click('[data-id=pop]');
   await menus(one).toBe('pop');
   await two.click('[data-id=rock]');
-  await notice(two).toBe('Changed somewhere else. Reloaded the latest data.');
+  await notice(two, 'Changed somewhere else. Reloaded the latest data.');
   await menus(two).toBe('pop rock');
   await one.evaluate(() => {
     for (const id of ['pop', 'rock']) document.querySelector<HTMLElement>(`[data-id=${id}]`)!.click();
   });
   await menus(one).toBe('pop rock pop rock');
+
+  // All is drawn anew while the mouse button is down.
+  await one.hover('[data-id=pop]');
+  await one.mouse.down();
+  await one.evaluate(() => TVR.admin.render());
+  await one.mouse.up();
+  await menus(one).toBe('pop rock pop rock pop');
 });
 
 test('by keyboard, by address, and by name', async () => {

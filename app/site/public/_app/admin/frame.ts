@@ -2,6 +2,7 @@
 import { html, type Markup } from '../../../../common/html.ts';
 import { t } from '../shared/texts.ts';
 import { drawNotes } from './notes.ts';
+import { afterPress } from './press.ts';
 import { type Part, registered, type Tab } from './registry.ts';
 import { type AdminState, S } from './state.ts';
 import { keepTyped, putBackTyped, withFocusKept } from './typing.ts';
@@ -30,7 +31,7 @@ let shown: Tab | undefined;
 /** Draws everything from the state. Nothing happens while the artist is logged out. */
 export function render(): void {
   const { state } = S;
-  if (!state) return;
+  if (!state || afterPress(render)) return;
   const tab = tabOfAddress(state);
   drawHeader(state);
   drawTabs(tab);
@@ -42,7 +43,7 @@ export function render(): void {
 export function renderCard(id: string): void {
   const card = [...registered.cards.values()].flat().find((one) => one.id === id);
   const element = document.getElementById(`card-${id}`);
-  if (!card || !element || !S.state) return;
+  if (!card || !element || !S.state || afterPress(render)) return;
   const { state } = S;
   keepTyped(element, `card ${id}`);
   withFocusKept(element, () => {

@@ -11,9 +11,10 @@
 //   onLoad((state) => …);                          whenever the whole state was read anew, before it is drawn
 //   onLogout(() => …);                             the session ended, or the artist logged out
 //
-// Drawing only draws: `draw` makes markup from the state and is called at any moment (`render()` in frame.ts). The frame
-// keeps what the artist is typing, the focus and the place on the page, as long as fields have an `id` or a `name`. Text
-// counts as being typed until its `form` or `change` has settled without an error; then the field shows the state again.
+// Drawing only draws: `draw` makes markup from the state and is called at any moment (`render()` in frame.ts), only not
+// while a mouse button is down: then the page changes with its release. The frame keeps what the artist is typing, the
+// focus and the place on the page, as long as fields have an `id` or a `name`. Text counts as being typed until its `form`
+// or `change` has settled without an error; then the field shows the state again.
 //
 // Styles: `import './menus.css'` in the section. Tokens and components (.card .btn .icon .field .switch .check .chip .msg
 // .dialog) are in frame.css. Dialogs: `_app/shared/dialogs.ts`.

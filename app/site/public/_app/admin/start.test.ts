@@ -1,7 +1,7 @@
 // From the new site to the admin screen, as the artist sees it.
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { account, type Cloudflare, startCloudflare } from '../../../../../local/cloudflare/index.ts';
 import { adminPass } from '../../../../../local/service/tokens.ts';
 import { type Site, startSite } from '../../../../../local/site/index.ts';
@@ -30,6 +30,7 @@ beforeAll(async () => {
   fresh = await startSite({ env: { TVR_CF_API_BASE: cloudflare.api, TVR_API_BASE: admin.service.api } });
 });
 
+afterEach(() => admin.rest());
 afterAll(() => Promise.all([admin.close(), fresh.stop(), cloudflare.close()]));
 
 test('a new site is set up at its front door, and opens without a login', async () => {
@@ -177,11 +178,18 @@ test('what fails after a login is said in place of the loading line', async () =
 
 test('a service that is silent holds nobody up', async () => {
   const answers = admin.service.answer('/api/v1/genres.json', { hang: true });
-  const page = await admin.open();
+  const page = await admin.open('', { prepare: (one) => one.addInitScript(waitShorter) });
   expect(await page.evaluate(() => TVR.admin.gName(TVR.admin.S.mains[0]!))).toBe('Pop');
   await page.locator('#genre-note').waitFor();
   answers();
+  await page.context().close();
 });
+
+/** What the page asks for is given up in a quarter of the time, which is still longer than the screen waits for it. */
+function waitShorter(): void {
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
+  AbortSignal.timeout = (ms) => timeout(ms / 4);
+}
 
 /** Sends the form once for each code that the site refuses it with, and gives what its line says then. */
 async function sendRefused([form, line, codes, params]: readonly [string, string, readonly string[], object]) {

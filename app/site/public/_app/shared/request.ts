@@ -1,6 +1,7 @@
 // Requests to the site. What it refuses, and what never reaches it, comes back as an error that `errText` can put into
 // words.
 import type { TextParams } from '../../../../common/texts.ts';
+import { ownPath } from './samehost.ts';
 import type { SiteError } from './tvr.ts';
 
 export class Refusal extends Error implements SiteError {
@@ -44,7 +45,7 @@ export function isGood(status: number): boolean {
 
 async function send(path: string, options: RequestInit): Promise<{ status: number; text: string }> {
   try {
-    const answer = await fetch(path, options);
+    const answer = await fetch(ownPath(path), options);
     return { status: answer.status, text: await answer.text() };
   } catch {
     throw new Refusal(0, 'err.network');

@@ -15,6 +15,7 @@ import { addSong, expectOk } from '../../../../../local/site/seed.ts';
 /** The site counts no plays of robots, and Chromium without a window calls itself one. */
 const AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36';
 const RATE = 44_100;
+const DATABASE = 'meta/db.json';
 
 export interface TestSite {
   site: Site;
@@ -43,7 +44,11 @@ export interface TestSong {
   hz?: number;
   lyrics?: string;
   fields?: object;
+  /** Nobody plays it: it is only a record, written together with all others of its kind. */
+  isSilent?: boolean;
 }
+
+type Records = Record<string, object>;
 
 /** Expects something as soon as this machine gets there. Unlike `expect.poll` it also serves tests that run together. */
 export const soon = <T>(get: () => T | Promise<T>) =>
@@ -59,12 +64,15 @@ export async function openTestSite(
 ): Promise<TestSite> {
   const { site, artist } = await loneSite();
   const ids = new Map<string, string>();
-  for (const { title, seconds = 30, hz = 440, lyrics, fields } of songs) {
+  for (const { title, seconds = 30, hz = 440, lyrics, fields, isSilent } of songs) {
+    ids.set(title, `t_${ids.size}`);
+    if (isSilent) continue;
     const song = { title, duration: Math.max(30, seconds), ...fields };
     const id = await addSong(artist, song, pitch(seconds, hz), '?defer=1');
     if (lyrics) expectOk(await artist.ask('PUT', `/api/admin/tracks/${id}/lyrics`, lyrics));
     ids.set(title, id);
   }
+  if (songs.some(({ isSilent }) => isSilent)) await addSilent(site, songs, ids);
   await albums?.(artist, ids);
   expectOk(await artist.ask('POST', '/api/admin/commit'));
   const line = await openLine(site.url);
@@ -95,6 +103,18 @@ export async function openTestSite(
   };
 }
 
+/** They are like the first song with a sound, but for what is said about it. */
+async function addSilent(site: Site, songs: TestSong[], ids: Map<string, string>): Promise<void> {
+  const db = await (await site.bucket.get(DATABASE))!.json<{ tracks: Records }>();
+  const [heard] = Object.values(db.tracks);
+  const tracks = songs.map(({ title, isSilent, fields }) => {
+    const id = ids.get(title)!;
+    const silent = { ...heard, id, title, genres: ['lofi'], lyrics_v: undefined, ...fields };
+    return [id, isSilent ? silent : db.tracks[id]];
+  });
+  await site.bucket.put(DATABASE, JSON.stringify({ ...db, tracks: Object.fromEntries(tracks) }));
+}
+
 const tones = new Map<string, Uint8Array<ArrayBuffer>>();
 
 /** A real MP3 with one pitch, 32 KB a second. */
@@ -121,7 +141,8 @@ async function openLine(to: string): Promise<Line & { close(): void }> {
     }
     open.add(answer);
     answer.on('close', () => open.delete(answer));
-    const options = { method: incoming.method, headers: incoming.headers };
+    // A connection that was kept could be closed by the site just as the next request goes out.
+    const options = { method: incoming.method, headers: incoming.headers, agent: false };
     const outgoing = request(to + path, options, (reply) => {
       answer.writeHead(reply.statusCode ?? 502, reply.headers);
       reply.on('data', (chunk: Buffer) => {
@@ -134,6 +155,7 @@ async function openLine(to: string): Promise<Line & { close(): void }> {
     outgoing.on('error', () => answer.destroy());
     incoming.pipe(outgoing);
   });
+  server.keepAliveTimeout = 0;
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

@@ -57,9 +57,9 @@ test('the artist logs in over the page, goes on to the songs, and logs out', asy
   await page.click('.tvr-login .p');
   await page.locator('.tvr-acct-av').click();
   expect(await page.evaluate(() => 'isPlaying' in globalThis)).toBe(true);
-  expect(await page.locator('#tvr-acct-menu').innerText()).toContain('mia@example.com');
-  // The browser tells of the opening a moment later.
-  await soon(() => page.locator('.tvr-acct-av').getAttribute('aria-expanded')).toBe('true');
+  // The browser tells of the opening a moment later, and only then is the menu placed and seen.
+  await soon(() => page.locator('#tvr-acct-menu').innerText()).toContain('mia@example.com');
+  expect(await page.locator('.tvr-acct-av').getAttribute('aria-expanded')).toBe('true');
   await page.keyboard.press('Escape');
   await page.locator('#tvr-acct-menu').waitFor({ state: 'hidden' });
 

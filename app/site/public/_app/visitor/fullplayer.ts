@@ -1,6 +1,7 @@
 // The player in full, for narrow screens: it comes up from the bar and is pulled down again.
 import { closeOnBack } from '../shared/back.ts';
-import { largePicture, smallPicture } from './page.ts';
+import { shineBehind } from './colours.ts';
+import { largePicture } from './page.ts';
 import { currentSong, onSong } from './queue.ts';
 
 /** The styles take a little less to move it out of sight. */
@@ -92,5 +93,6 @@ function showPicture(): void {
   const large = largePicture(song);
   picture.hidden = !large;
   if (large && picture.getAttribute('src') !== large) picture.src = large;
-  full.style.setProperty('--tvr-art', large ? `url("${smallPicture(song)}")` : 'none');
+  if (large) void shineBehind(full, picture);
+  else full.style.removeProperty('--tvr-art');
 }

@@ -68,10 +68,11 @@ test('the window with a song’s lyrics', async () => {
 
   // The answer for a song that isn't shown any more changes nothing.
   let answer = () => {};
+  const held = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
   await page.route('**/l/**', async (route) => {
-    await new Promise<void>((resolve) => {
-      answer = resolve;
-    });
+    await held;
     await route.continue();
   });
   const answered = page.waitForResponse('**/l/**');

@@ -2,6 +2,7 @@
 
 import { html } from '../../../../common/html.ts';
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
+import { ownPath } from '../shared/samehost.ts';
 import { t } from '../shared/texts.ts';
 import { openModal } from './dialog.ts';
 import type {} from './games.ts';
@@ -33,7 +34,7 @@ export async function openLyrics(id: string, from?: HTMLElement): Promise<void> 
 
 /** The words of a song, remembered for the whole visit. */
 export async function fetchLyrics(song: PageTrack): Promise<string> {
-  const answer = await fetch(`/l/${encodeURIComponent(song.id)}?v=${encodeURIComponent(song.ly ?? '')}`);
+  const answer = await fetch(ownPath(`/l/${encodeURIComponent(song.id)}?v=${encodeURIComponent(song.ly ?? '')}`));
   if (!answer.ok) throw new Error(`The lyrics answered ${answer.status}.`);
   const text = srtText(await answer.text()) || t('lyrics.empty');
   lyricsTexts.set(lyricsKey(song), text);

@@ -5,6 +5,7 @@ import type { Markup } from '../../../../common/html.ts';
 import type { PageAlbum, PageData, PageMenu, PageTrack } from '../../../src/page/pagedata-types.ts';
 import { NARROW } from '../shared/back.ts';
 import { takeIconsFrom } from '../shared/icons.ts';
+import { picturePath } from '../shared/samehost.ts';
 import type {} from '../shared/tvr.ts';
 import type { Address } from './address.ts';
 
@@ -158,7 +159,7 @@ export function coverOf({ id, has_cover }: PageAlbum): string {
 }
 
 function fromOrigin(address: string): string {
-  return address.startsWith('/') ? page.origin + address : address;
+  return address.startsWith('/') ? page.origin + picturePath(address) : address;
 }
 
 function relayedOrigin(named: string): string {

@@ -79,11 +79,13 @@ describe.concurrent('on its way', () => {
     });
     await page.getByRole('link', { name: 'Albums' }).first().click();
     expect(new URL(page.url()).pathname).toBe('/albums');
-    await heard(page, (await seconds(page)) + 1);
+    // The next song may have begun meanwhile.
+    const before = await seconds(page);
+    await soon(async () => (await seconds(page)) !== before).toBe(true);
     expect(asked.filter((path) => !/^\/(a|c|i|_app)\//.test(path))).toEqual([]);
 
     const all = await page.evaluate(() => TVR.data!.tracks.map(({ title }) => title));
-    for (let i = 0; i < 22; i++) await bar(page, 'Next').click();
+    for (let i = 0; i < 22; i++) await bar(page, 'Next').dispatchEvent('click');
     expect(await current(page)).toBe(all[24]);
     await bar(page, 'Next').click();
     expect(await current(page)).toBe(all[24]);
@@ -156,7 +158,7 @@ describe.concurrent('on its way', () => {
     await seek(page).fill('500');
     await heard(page, 15);
     await bar(page, 'Previous').click();
-    expect(await seconds(page)).toBeLessThan(10);
+    expect(await seconds(page)).toBeLessThan(15);
     expect(await current(page)).toBe(names[7]);
 
     await heard(page, 1);

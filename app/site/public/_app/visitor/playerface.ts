@@ -240,7 +240,8 @@ function labelMute(): void {
 }
 
 function write(selector: string, text: string): void {
-  for (const part of parts(selector)) part.textContent = text;
+  // Whatever is written is drawn again, also when it says the same.
+  for (const part of parts(selector)) if (part.textContent !== text) part.textContent = text;
 }
 
 function parts<T extends HTMLElement = HTMLElement>(selector: string): T[] {

@@ -1,6 +1,7 @@
 // What plays and what comes after it. The queue is a copy of the list that a song was started from, so it outlives the
 // view that drew the list. It is played once, from its start to its end.
 import type { PageTrack } from '../../../src/page/pagedata-types.ts';
+import { ownPath } from '../shared/samehost.ts';
 import { hasPaths } from './address.ts';
 import { clearNotice, tellUnavailable } from './notice.ts';
 import { page, smallPicture } from './page.ts';
@@ -121,7 +122,7 @@ function playAt(at: number): void {
   pos = at;
   const isAnalysed = !(document.hidden && isAnalysing());
   vizConnect();
-  startSound(`/a/${encodeURIComponent(song.id)}`, isAnalysed);
+  startSound(ownPath(`/a/${encodeURIComponent(song.id)}`), isAnalysed);
   clearNotice();
   tellSystem(song);
   run(songSteps);

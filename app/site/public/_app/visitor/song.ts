@@ -8,6 +8,7 @@ import { icon } from '../shared/icons.ts';
 import { t } from '../shared/texts.ts';
 import { addButton } from './add.ts';
 import { hasPaths, link, readPath } from './address.ts';
+import { shineBehind } from './colours.ts';
 import { likeButton } from './likes.ts';
 import { aiToolBadge, genreLine, guestbookButton, songList } from './lists.ts';
 import { fetchLyrics } from './lyrics.ts';
@@ -23,7 +24,7 @@ export function setUpSong(): void {
   views.set('song', (id) => {
     const song = page.songs.get(id);
     if (!song) return { main: nothingHere(t('song.not_found')) };
-    return { title: song.title, subtitle: song.artist, main: songPage(song), drawn: () => void loadLyrics(song) };
+    return { title: song.title, subtitle: song.artist, main: songPage(song), drawn: () => drawn(song) };
   });
 }
 
@@ -32,7 +33,7 @@ function songPage(song: PageTrack): Markup {
   const art = largePicture(song);
   const album = albumOfSong(page.data, id);
   const more = moreSongs(page.data, page.data.tracks, id);
-  return html`<section class="tvr-section tvr-view-song" data-id="${id}"${art && html` style="--tvr-art:url('${art}')"`}><div class="tvr-song-head">${
+  return html`<section class="tvr-section tvr-view-song" data-id="${id}"><div class="tvr-song-head">${
     art
       ? html`<img class="tvr-song-art" src="${art}" alt="${title}" width="400" height="400">`
       : html`<span class="tvr-song-art is-empty"></span>`
@@ -46,6 +47,13 @@ function songPage(song: PageTrack): Markup {
     more.length > 0 &&
     html`<div class="tvr-song-more">${section({ title: t('song.more'), name: 'tvr-view-song-more', level: 2 }, songList(more, true))}</div>`
   }</section>`;
+}
+
+function drawn(song: PageTrack): void {
+  const view = page.content?.querySelector<HTMLElement>('.tvr-view-song');
+  const picture = view?.querySelector<HTMLImageElement>('img.tvr-song-art');
+  if (view && picture) void shineBehind(view, picture);
+  void loadLyrics(song);
 }
 
 function lyricsOf(song: PageTrack): string | undefined {

@@ -14,7 +14,7 @@ let site: TestSite;
 
 beforeAll(async () => {
   const lyrics = '1\n00:00:01,000 --> 00:00:02,000\nHello';
-  const songs = Array.from({ length: 70 }, (_, i) => ({ title: `Song ${i + 1}`, seconds: 1 }));
+  const songs = Array.from({ length: 70 }, (_, i) => ({ title: `Song ${i + 1}`, isSilent: true }));
   site = await openTestSite([...songs, { title: 'Sung', seconds: 30, lyrics }]);
 });
 afterAll(() => site?.close());
@@ -78,9 +78,14 @@ test.each(['dark', 'light'])('texts of a song page read on every cover in the sk
   const poor: string[] = [];
   for (const cover of COVERS) {
     await page.evaluate((colour) => {
-      const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><path fill="${colour}" d="M0 0h9v9H0z"/></svg>`;
+      const canvas = document.createElement('canvas');
+      const brush = canvas.getContext('2d')!;
+      brush.fillStyle = colour;
+      brush.fillRect(0, 0, canvas.width, canvas.height);
       const view = document.querySelector<HTMLElement>('.tvr-view-song')!;
-      view.style.setProperty('--tvr-art', `url("data:image/svg+xml,${encodeURIComponent(picture)}")`);
+      // One colour needs no softening.
+      view.classList.add('is-soft');
+      view.style.setProperty('--tvr-art', `url("${canvas.toDataURL()}")`);
     }, cover);
     for (const { name, contrast } of await contrasts(page)) {
       if (contrast < 4.5) poor.push(`${name} on ${cover}: ${contrast.toFixed(2)}`);

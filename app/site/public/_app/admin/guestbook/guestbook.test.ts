@@ -1,12 +1,11 @@
 // The guestbook from both sides: visitors on the site, and the artist in the admin screen.
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { expectOk } from '../../../../../../local/site/seed.ts';
 import { MESSAGES } from '../../../../../common/testing/messages.ts';
-import { type AdminSite, openAdminSite } from '../testing/adminsite.ts';
+import { soon } from '../../testing/testsite.ts';
+import { type AdminSite, notice, openAdminSite } from '../testing/adminsite.ts';
 import { faultsOf } from '../testing/looks.ts';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const MARKUP = '<img src=x onerror="alert(1)">{text}$&';
 
@@ -19,9 +18,9 @@ beforeAll(async () => {
   visitor = await context.newPage();
   await visitor.goto(`${admin.site.url}/#/gb`);
 });
+afterEach(() => admin.rest());
 afterAll(() => admin?.close());
 
-const soon = <T>(get: () => T | Promise<T>) => expect.poll(get, { timeout: 30_000 });
 const text = (page: Page, selector: string) => soon(() => page.locator(selector).first().textContent());
 const write = async (name: string, words: string) => {
   await visitor.fill('#tvr-gb-form [name=name]', name);
@@ -47,9 +46,7 @@ test('the visitor’s page refuses what the site would, before it asks', async (
   for (const { what, text: words, name = 'Mia', code } of MESSAGES) {
     const before = sent.length;
     await write(name, words);
-    await expect
-      .poll(() => visitor.textContent('.tvr-gb-msg'), { message: what, timeout: 30_000 })
-      .toBe(said[code ?? 'busy']);
+    await expect.poll(() => visitor.textContent('.tvr-gb-msg'), { message: what }).toBe(said[code ?? 'busy']);
     await soon(() => visitor.isEnabled('.tvr-gb-submit')).toBe(true);
     expect([what, sent.length - before]).toEqual([what, code ? 0 : 1]);
   }
@@ -75,16 +72,16 @@ test('visitors write, the artist answers, and then only members write', async ()
   await soon(() => reply.count()).toBe(1);
   await reply.fill('see example.com');
   await artist.click('[data-act=gb-reply]');
-  await text(artist, '#toast').toBe("Links can't be posted in the guestbook.");
+  await notice(artist, "Links can't be posted in the guestbook.");
   await reply.fill('Thank you');
   await artist.click('[data-act=gb-reply]');
-  await text(artist, '#toast').toBe('Reply saved.');
+  await notice(artist, 'Reply saved.');
   await visitor.reload();
   await visitor.click('[data-gb-page="2"]');
   await text(visitor, '.tvr-gb-reply').toContain('Artist reply');
 
   await artist.check('[value=members]');
-  await text(artist, '#toast').toBe('Only members can write now. Visitors see it within 30 seconds.');
+  await notice(artist, 'Only members can write now. Visitors see it within 30 seconds.');
   await admin.site.later(31_000);
   await visitor.reload();
   await text(visitor, '.tvr-gb-note').toBe('Only tavrin members can write in this guestbook.');
@@ -96,9 +93,8 @@ test('visitors write, the artist answers, and then only members write', async ()
   await soon(() => artist.isChecked('[value=members]')).toBe(true);
   await artist.unroute('**/api/admin/site');
   await artist.check('[value=open]');
-  await text(artist, '#toast').toBe('Guestbook opened. Visitors see it within 30 seconds.');
+  await notice(artist, 'Guestbook opened. Visitors see it within 30 seconds.');
   await admin.site.later(31_000);
-  await artist.context().close();
 });
 
 test('a message is a text, whatever it says, and a draft waits while its song is looked up', async () => {

@@ -3,14 +3,13 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { addAlbum, expectOk } from '../../../../../../local/site/seed.ts';
 import german from '../../lang-help/de.json';
 import english from '../../lang-help/en.json';
 import { type AdminSite, openAdminSite } from '../testing/adminsite.ts';
 
 const book = english as Record<string, { t?: string; close?: string }>;
-vi.setConfig({ testTimeout: 180_000 });
 
 let admin: AdminSite;
 
@@ -23,6 +22,7 @@ beforeAll(async () => {
   for (const text of ['Lovely', 'More'])
     expectOk(await admin.site.client().ask('POST', '/api/gb', { name: 'Ann', text }));
 });
+afterEach(() => admin.rest());
 afterAll(() => admin.close());
 
 /** Shows a tab, with what it has yet to ask the site for. */

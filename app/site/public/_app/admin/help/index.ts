@@ -43,9 +43,13 @@ export function startHelp(): void {
     requestAnimationFrame(() => {
       isDue = false;
       mark();
+      // The marks themselves are no reason to look again.
+      watcher.takeRecords();
     });
   };
-  new MutationObserver(later).observe(document.body, { childList: true, subtree: true, attributeFilter: ['hidden'] });
+  const watcher = new MutationObserver(later);
+  watcher.observe(document.body, { childList: true, subtree: true, attributeFilter: ['hidden'] });
+  document.fonts.addEventListener('loadingdone', later);
   for (const type of ['resize', 'toggle', 'pointerover', 'focusin']) addEventListener(type, later, { capture: true });
   // Inside a summary or a form a press would do more than ask for help.
   addEventListener('click', press, { capture: true });

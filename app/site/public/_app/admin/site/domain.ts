@@ -5,7 +5,7 @@ import { Refusal } from '../../shared/request.ts';
 import { t } from '../../shared/texts.ts';
 import type { SiteError } from '../../shared/tvr.ts';
 import { api } from '../api.ts';
-import { render, renderCard } from '../frame.ts';
+import { renderCard } from '../frame.ts';
 import { card, form, onEvent, onLoad, tab } from '../registry.ts';
 import { type AdminState, loaded } from '../state.ts';
 import { line, rich, say } from './lines.ts';
@@ -65,12 +65,18 @@ function handleForm({ handle: name = '', live, next_change: next }: Handle): Mar
     </form>`;
 }
 
+/** The check of what was typed last. It is none of the artist's business once the name is theirs. */
 let check: ReturnType<typeof setTimeout> | undefined;
+
+function dropCheck(): void {
+  clearTimeout(check);
+  check = undefined;
+}
 
 const typedHandle = () => (document.getElementById('hd-input') as HTMLInputElement | null)?.value.trim().toLowerCase();
 
 onEvent('input', '#hd-input', () => {
-  clearTimeout(check);
+  dropCheck();
   document.querySelector('#handle-form [data-error]')!.textContent = '';
   const wish = typedHandle();
   say('hd-msg', t('handle.rule'), 'muted');
@@ -82,12 +88,12 @@ interface Check {
 }
 
 async function checkHandle(wish: string): Promise<void> {
+  const own = check;
   const answer = await api<Check>('GET', `/api/admin/handle?h=${encodeURIComponent(wish)}`).catch(() => null);
   const said = answer?.check;
-  // Somebody who types on has no use for it.
-  if (said?.handle !== typedHandle()) return;
-  if (said?.free) say('hd-msg', t('handle.free', { url: wish + ENDING }));
-  else say('hd-msg', TVR.errText(handleError({ code: said?.code })), 'err');
+  if (!said || own !== check) return;
+  if (said.free) say('hd-msg', t('handle.free', { url: wish + ENDING }));
+  else say('hd-msg', TVR.errText(handleError({ code: said.code })), 'err');
 }
 
 /** The service's refusals have texts of their own here. */
@@ -100,7 +106,7 @@ form('handle-form', async () => {
   const wish = typedHandle();
   if (!wish || !handle?.handle || wish === handle.handle) return;
   if (!confirm(t('handle.confirm', { url: wish + ENDING }))) return;
-  clearTimeout(check);
+  dropCheck();
   say('hd-msg', '…', 'muted');
   try {
     handle = await api<Handle>('POST', '/api/admin/handle', { handle: wish });
@@ -182,5 +188,4 @@ form('domain-form', async () => {
     const worker = loaded().domain.worker || t('domain.worker_unknown');
     throw new Refusal(error.status, error.code, { worker, ...error.params });
   }
-  render();
 });

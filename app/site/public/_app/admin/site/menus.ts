@@ -66,7 +66,7 @@ function subOptions(main: string | undefined, chosen: string | undefined): Marku
 change<HTMLSelectElement>('#m-main, #m-sub', ({ id, value }) => {
   inForm = id === 'm-main' ? { ...inForm, main: value, sub: '' } : { ...inForm, sub: value };
   // Its options are others now, and the former choice none of them.
-  if (id === 'm-main') field('m-sub').remove();
+  if (id === 'm-main') field('m-sub').value = '';
   renderCard('menu');
 });
 
@@ -104,15 +104,19 @@ async function saveMenus(changed: (menus: PageMenu[]) => PageMenu[]): Promise<vo
     S.ui = ui;
   });
   toast(t('menu.saved'));
-  if (inForm.id) openForm({});
-  else render();
+}
+
+/** The same from the list. A menu that is being changed meanwhile may be another one now. */
+async function changeList(changed: (menus: PageMenu[]) => PageMenu[]): Promise<void> {
+  await saveMenus(changed);
+  if (inForm.id) fillForm({});
+  render();
 }
 
 /** What was typed for the last one doesn't belong to this one. */
-function openForm(menu: Partial<PageMenu>): void {
+function fillForm(menu: Partial<PageMenu>): void {
   inForm = menu;
   document.getElementById('menu-form')?.remove();
-  render();
 }
 
 form('menu-form', async () => {
@@ -131,7 +135,7 @@ form('menu-form', async () => {
       ? list.map((other) => (other.id === menu.id ? menu : other))
       : [...list, menu],
   );
-  openForm({});
+  inForm = {};
 });
 
 function newId(): string {
@@ -141,14 +145,18 @@ function newId(): string {
 }
 
 action('menu-edit', ({ dataset }) => {
-  openForm({ ...loadedUi().menus.find(byId(dataset)) });
+  fillForm({ ...loadedUi().menus.find(byId(dataset)) });
+  render();
   scrollTo({ top: 0 });
 });
-action('menu-cancel', () => openForm({}));
-action('menu-up', ({ dataset }) => saveMenus((menus) => moved(menus, byId(dataset), -1)));
-action('menu-down', ({ dataset }) => saveMenus((menus) => moved(menus, byId(dataset), 1)));
+action('menu-cancel', () => {
+  fillForm({});
+  render();
+});
+action('menu-up', ({ dataset }) => changeList((menus) => moved(menus, byId(dataset), -1)));
+action('menu-down', ({ dataset }) => changeList((menus) => moved(menus, byId(dataset), 1)));
 action('menu-del', async ({ dataset }) => {
   const menu = loadedUi().menus.find(byId(dataset));
   if (!menu || !confirm(t('menu.delete.confirm', { name: nameOf(menu) }))) return;
-  await saveMenus((menus) => menus.filter(({ id }) => id !== menu.id));
+  await changeList((menus) => menus.filter(({ id }) => id !== menu.id));
 });

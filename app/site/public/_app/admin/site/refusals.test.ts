@@ -5,10 +5,13 @@ import { expectOk } from '../../../../../../local/site/seed.ts';
 import { type AdminSite, openAdminSite } from '../testing/adminsite.ts';
 
 let admin: AdminSite;
+let page: Page;
 
 beforeAll(async () => {
   admin = await openAdminSite();
   expectOk(await admin.artist.ask('POST', '/api/admin/handle', { handle: 'mia' }));
+  page = await admin.open('#site');
+  page.on('dialog', (dialog) => dialog.accept());
 });
 afterAll(() => admin?.close());
 
@@ -159,47 +162,47 @@ const PLACES: Record<string, Record<string, Place>> = {
   },
 };
 
-/** Sends with each code as the answer, and gives what stood in the place. */
-async function toldOf(page: Page, { fill, send, told, codes }: Place): Promise<[code: string, text: string][]> {
-  const texts: [string, string][] = [];
-  for (const [code, params] of Object.entries({ ...codes, ...ALWAYS })) {
-    const json = { ok: false, error: { code, params } };
-    await page.route('**/api/admin/**', (route) =>
-      route.request().method() === 'GET' ? route.continue() : route.fulfill({ status: 422, json }),
-    );
-    const expected = await page.evaluate((error) => TVR.errText(error), { code, params } as never);
-    for (const [field, value] of Object.entries(fill)) {
+/** Sends once for each code that the site refuses it with: the code, what its place said then, and what it should say. */
+async function sendRefused([{ send, told }, codes]: readonly [Place, Codes]): Promise<[string, string, string][]> {
+  const shown: [string, string, string][] = [];
+  const { fetch } = window;
+  for (const [code, params] of Object.entries(codes)) {
+    const error = { code, params };
+    window.fetch = async (path, options) =>
+      (options?.method ?? 'GET') === 'GET'
+        ? fetch(path, options)
+        : Response.json({ ok: false, error }, { status: 422 });
+    const sender = () => document.querySelector<HTMLElement>(send)!;
+    if (sender() instanceof HTMLFormElement) (sender() as HTMLFormElement).requestSubmit();
+    else sender().click();
+    while (sender().ariaBusy) await new Promise((resolve) => setTimeout(resolve));
+    shown.push([code, document.querySelector(told)?.textContent ?? '', TVR.errText(error as never)]);
+  }
+  window.fetch = fetch;
+  return shown;
+}
+
+test.each(Object.entries(PLACES))('%s', async (tab, places) => {
+  await page.click(`#tabs [href="#${tab}"]`);
+  if (tab === 'site') await page.click('[data-act=tok-change]');
+  for (const place of Object.values(places)) {
+    for (const [field, value] of Object.entries(place.fill)) {
       if (field === '#m-main') await page.selectOption(field, value);
       else await page.fill(field, value);
     }
-    if (send === '#skin-form') {
+    if (place.send === '#skin-form') {
       await page.setInputFiles('#s-file', { name: 'mine.html', mimeType: 'text/html', buffer: Buffer.from('<p>') });
     }
-    await page.evaluate((selector) => {
-      const element = document.querySelector<HTMLElement>(selector)!;
-      if (element instanceof HTMLFormElement) element.requestSubmit();
-      else element.click();
-    }, send);
-    await expect.poll(() => page.locator(told).textContent(), { timeout: 30_000, message: code }).toBe(expected);
-    texts.push([code, expected]);
-    await page.unrouteAll();
-  }
-  return texts;
-}
-
-test.each(Object.entries(PLACES))('%s', { timeout: 240_000 }, async (tab, places) => {
-  const page = await admin.open(`#${tab}`);
-  page.on('dialog', (dialog) => dialog.accept());
-  if (tab === 'site') await page.click('[data-act=tok-change]');
-  for (const place of Object.values(places)) {
-    for (const [code, text] of await toldOf(page, place)) {
-      expect(text, code).not.toMatch(/^Something went wrong|\{\w+\}(?!\})|err\./);
+    const codes = { ...place.codes, ...ALWAYS };
+    for (const [code, shown, right] of await page.evaluate(sendRefused, [place, codes] as const)) {
+      expect(shown, code).toBe(right);
+      expect(shown, code).not.toMatch(/^Something went wrong|\{\w+\}(?!\})|err\./);
     }
   }
 });
 
 test('a link that is refused, a picture that is refused, and a reading that failed', async () => {
-  const page = await admin.open('#site');
+  await page.click('#tabs [href="#site"]');
   const refuse = (code: string, params: object) =>
     page.route('**/api/admin/site**', (route) =>
       route.fulfill({ status: 422, json: { ok: false, error: { code, params } } }),
@@ -216,7 +219,7 @@ test('a link that is refused, a picture that is refused, and a reading that fail
     await page.fill('#snsb-youtube', `https://youtube.com/@mia${i}`);
     await page.press('#snsb-youtube', 'Tab');
     const expected = await page.evaluate((error) => TVR.errText(error), { code, params } as never);
-    await expect.poll(() => page.locator('#snsb-youtube-e').textContent(), { timeout: 30_000 }).toBe(expected);
+    await expect.poll(() => page.locator('#snsb-youtube-e').textContent()).toBe(expected);
     expect(await page.inputValue('#snsb-youtube')).toBe(`https://youtube.com/@mia${i}`);
     await page.unrouteAll();
   }
@@ -234,7 +237,7 @@ test('a link that is refused, a picture that is refused, and a reading that fail
     await refuse(code, params);
     await page.click('#imged-save');
     const expected = await page.evaluate((error) => TVR.errText(error), { code, params } as never);
-    await expect.poll(() => page.locator('#imged-msg').textContent(), { timeout: 30_000 }).toBe(expected);
+    await expect.poll(() => page.locator('#imged-msg').textContent()).toBe(expected);
     await page.unrouteAll();
   }
   await page.keyboard.press('Escape');
@@ -247,7 +250,7 @@ test('a link that is refused, a picture that is refused, and a reading that fail
   await page.click('#tabs [href="#usage"]');
   const told = page.locator('#card-usage .msg.err');
   await expect
-    .poll(() => told.textContent(), { timeout: 30_000 })
+    .poll(() => told.textContent())
     .toBe("Couldn't read the usage: Could not reach Cloudflare. Try again in a moment.");
   expect(await page.locator('.use.warn .r').textContent()).toBe('85%');
 });

@@ -6,12 +6,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { expectOk } from '../../../../../../local/site/seed.ts';
-import { type AdminSite, openAdminSite } from '../testing/adminsite.ts';
+import { soon } from '../../testing/testsite.ts';
+import { type AdminSite, notice, noticesOf, openAdminSite } from '../testing/adminsite.ts';
 import { faultsOf } from '../testing/looks.ts';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 let admin: AdminSite;
 /** The site's own port under another name. */
@@ -23,6 +22,7 @@ beforeAll(async () => {
   const songs = [{ title: 'Rain', genres: ['rock'] }, { title: 'Snow' }];
   admin = await openAdminSite({ port, songs, env: { TVR_DEV_OLD_HOST: `127.0.0.1:${port}` } });
 });
+afterEach(() => admin.rest());
 afterAll(() => admin?.close());
 
 function freePort(): Promise<number> {
@@ -36,20 +36,7 @@ function freePort(): Promise<number> {
 
 const site = async () => (await admin.artist.get('/api/admin/state')).json.site;
 const put = async (settings: object) => expectOk(await admin.artist.ask('PUT', '/api/admin/site', settings));
-/** However long it takes here. */
-const soon = <T>(get: () => T | Promise<T>) => expect.poll(get, { timeout: 30_000 });
 const text = (page: Page, selector: string) => soon(() => page.locator(selector).first().textContent());
-
-/** All notices of the page so far. */
-async function noticesOf(page: Page): Promise<() => Promise<string[]>> {
-  await page.evaluate(() => {
-    const seen: string[] = [];
-    Object.assign(globalThis, { seen });
-    const place = document.getElementById('toast')!;
-    new MutationObserver(() => place.textContent && seen.push(place.textContent)).observe(place, { childList: true });
-  });
-  return () => page.evaluate(() => (globalThis as unknown as { seen: string[] }).seen);
-}
 
 describe('two windows', () => {
   const CONFLICT = 'Changed somewhere else. Reloaded the latest data.';
@@ -64,15 +51,17 @@ describe('two windows', () => {
     const names = (page: Page) => soon(() => page.locator('#card-menus li b').allTextContents());
     await one.fill('#m-label', 'Loud');
     await one.selectOption('#m-main', 'rock');
+    await text(one, '#m-count').toBe('1 song');
     expect(await one.inputValue('#m-label')).toBe('Loud');
-    expect(await one.textContent('#m-count')).toBe('1 song');
     await one.click('#m-submit');
     await names(one).toEqual(['Loud']);
+    // The form is ready for the next one, also for somebody without a mouse.
+    expect(await one.locator('#m-label').inputValue()).toBe('');
+    expect(await one.locator('#m-submit:focus').count()).toBe(1);
 
-    const notices = await noticesOf(two);
     await add(two, 'jazz');
     await names(two).toEqual(['Loud', 'Jazz']);
-    await soon(notices).toEqual([CONFLICT, 'Menu saved. Visitors see it within 30 seconds.']);
+    await noticesOf(two).toEqual([CONFLICT, 'Menu saved. Visitors see it within 30 seconds.']);
     let asked = 0;
     two.on('request', () => asked++);
     await add(two, 'jazz', 'Again');
@@ -80,7 +69,7 @@ describe('two windows', () => {
     expect(asked).toBe(0);
 
     await two.click('[data-act=menu-edit] >> nth=0');
-    expect(await two.inputValue('#m-label')).toBe('Loud');
+    await soon(() => two.inputValue('#m-label')).toBe('Loud');
     await two.fill('#m-label', 'Louder');
     await two.click('#m-submit');
     await names(two).toEqual(['Louder', 'Jazz']);
@@ -90,26 +79,29 @@ describe('two windows', () => {
 
   test('change the skin', async () => {
     const [one, two] = await Promise.all([admin.open('#skins'), admin.open('#skins')]);
-    const notices = await noticesOf(one);
     await two.click('[data-act=skin-use]');
-    await text(two, '#toast').toContain('Skin applied.');
+    await notice(two, 'Skin applied. Visitors see it within 30 seconds.');
     await one.click('[data-act=skin-use]');
-    await soon(notices).toEqual([CONFLICT, 'Skin applied. Visitors see it within 30 seconds.']);
-    await one.click('[data-act=skin-revert]').catch(() => {});
+    await noticesOf(one).toEqual([CONFLICT, 'Skin applied. Visitors see it within 30 seconds.']);
+    await one.click('[data-act=skin-revert]');
+    await notice(one, 'Your site wears "Light" again.');
   });
 
   test('add links and names that go out as whole lists', async () => {
     await put({ socials: [], artists: [] });
     const [one, two] = await Promise.all([admin.open('#site'), admin.open('#site')]);
+    // The next field is pressed at once, though leaving this one saves it and draws all of them anew.
     const link = async (page: Page, network: string, address: string) => {
-      await page.fill(`#snsb-${network}`, address);
-      await page.press(`#snsb-${network}`, 'Tab');
+      await page.click(`#snsb-${network}`);
+      await page.keyboard.insertText(address);
     };
     await link(one, 'youtube', 'https://youtube.com/@mia');
     await link(one, 'x', ' https://X.com/mia ');
-    await text(one, '#toast').toContain('Links saved.');
+    await one.keyboard.press('Tab');
+    await notice(one, 'Links saved. Visitors see them within 30 seconds.');
     await soon(async () => (await site()).socials.length).toBe(2);
     await link(two, 'tiktok', 'https://www.tiktok.com/@mia');
+    await two.keyboard.press('Tab');
     await soon(async () =>
       (await site()).socials.map(({ key, url }: { key: string; url: string }) => `${key} ${url}`),
     ).toEqual(['youtube https://youtube.com/@mia', 'tiktok https://www.tiktok.com/@mia', 'x https://x.com/mia']);
@@ -128,7 +120,7 @@ describe('two windows', () => {
     const [one, two] = await Promise.all([admin.open('#site'), admin.open('#site')]);
     await one.fill('#si-desc', 'Songs from the coast');
     await one.click('#site-form .btn');
-    await text(one, '#toast').toBe('Saved.');
+    await notice(one, 'Saved.');
     await two.selectOption('#si-country', 'PT');
     await two.fill('#si-name', 'Mia at Sea');
     await two.click('#site-form .btn');
@@ -154,11 +146,10 @@ test('an own skin: the guide’s example is uploaded, worn and deleted', async (
 
 test('switches pressed one right after the other are all saved', async () => {
   const page = await admin.open('#site');
-  const notices = await noticesOf(page);
   await page.evaluate(() => {
     for (const id of ['likes', 'seo']) document.querySelector<HTMLElement>(`[data-switch=${id}]`)!.click();
   });
-  await soon(notices).toEqual(['The like button is now hidden.', 'Search sites are asked not to show your site.']);
+  await noticesOf(page).toEqual(['The like button is now hidden.', 'Search sites are asked not to show your site.']);
   expect(await site()).toMatchObject({ likes_off: true, search_off: true });
   await text(page, '#gsc-guide .err').toContain('Search is off for your site.');
 
@@ -217,7 +208,7 @@ describe('pictures', () => {
 
   test('a banner from a wide photo', async () => {
     const page = await admin.open('#site');
-    await choose(page, 'banner', 'wide.jpg', await plain(4000, 1000, '#336699').jpeg().toBuffer());
+    await choose(page, 'banner', 'wide.jpg', await plain(2000, 500, '#336699').jpeg().toBuffer());
     await page.click('#imged-save');
     await soon(() => page.locator('#img-editor').count()).toBe(0);
     expect((await site()).banner).toMatchObject({ w: 1600, h: 400 });
@@ -258,9 +249,9 @@ describe('pictures', () => {
     const most = 10 * 1024 * 1024;
     const picture = await plain(1600, 400, '#336699').png().toBuffer();
     await choose(page, 'banner', 'large.png', picture, most + 1);
-    await text(page, '#toast').toBe('Choose an image of 10 MB or less.');
+    await notice(page, 'Choose an image of 10 MB or less.');
     await choose(page, 'banner', 'words.png', Buffer.from('No picture.'));
-    await text(page, '#toast').toBe('Choose an image file (JPG, PNG, WebP, GIF).');
+    await notice(page, 'Choose an image file (JPG, PNG, WebP, GIF).');
     await choose(page, 'banner', 'most.png', picture, most);
     await page.locator('#imged-save').waitFor();
   });
@@ -275,8 +266,13 @@ test('the address of the service: checked while typing, asked for once', async (
   const asked: string[] = [];
   page.on('request', (request) => request.url().includes('?h=') && asked.push(new URL(request.url()).search));
   const field = page.locator('#hd-input');
-  await field.fill('');
-  await field.pressSequentially('my-band');
+  // However slow this machine is, the letters follow one another quickly.
+  await field.evaluate((input: HTMLInputElement) => {
+    for (const typed of ['m', 'my', 'my-', 'my-ba', 'my-band']) {
+      input.value = typed;
+      input.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    }
+  });
   await text(page, '#hd-msg').toBe('my-band.tavrin.com is free to use.');
   expect(asked).toEqual(['?h=my-band']);
   await field.fill('my-song');
@@ -286,7 +282,7 @@ test('the address of the service: checked while typing, asked for once', async (
   await page.click('#hd-submit');
   await text(page, '#hd-msg').toBe('Done! Your address is now my-band.tavrin.com.');
   await text(page, '.bigurl').toBe('my-band.tavrin.com');
-  expect(await field.isDisabled()).toBe(true);
+  await soon(() => field.isDisabled()).toBe(true);
 });
 
 test('an own domain is taken over when it leads here', async () => {
@@ -326,11 +322,12 @@ test('extra fields are drawn from their definitions, and a cleared one is forgot
   await text(page, '.ext > p:last-child').toBe('ⓘ Scent: update your site to use this field.');
   await page.check('[value=sea]');
   await page.check('[value=road]');
-  expect(await page.locator('[value=city]').isDisabled()).toBe(true);
+  await soon(() => page.locator('[value=city]').isDisabled()).toBe(true);
   await page.fill('#se-x-since', '2019');
   await page.selectOption('#se-x-live', '0');
   await page.click('#site-form .btn');
-  await soon(async () => (await site()).ext).toEqual({ places: ['sea', 'road'], since: 2019, live: false });
+  await notice(page, 'Saved.');
+  expect((await site()).ext).toEqual({ places: ['sea', 'road'], since: 2019, live: false });
   await page.fill('#se-x-since', '');
   await page.click('#site-form .btn');
   await soon(async () => (await site()).ext).toEqual({ places: ['sea', 'road'], live: false });
@@ -364,9 +361,8 @@ test('the account: what can be checked here isn’t sent, and the artist stays i
 
 test('usage: past the free amount storage costs, and requests come to their end', async () => {
   const [used] = admin.cloudflare.accounts;
-  const now = new Date().toISOString();
-  used!.r2StorageAdaptiveGroups = [{ datetime: now, bucketName: 'site', payloadSize: 20e9, metadataSize: 0 }];
-  used!.workersInvocationsAdaptive = [{ datetime: now, requests: 95_000 }];
+  used!.r2StorageAdaptiveGroups = [{ bucketName: 'site', payloadSize: 20e9, metadataSize: 0 }];
+  used!.workersInvocationsAdaptive = [{ requests: 95_000 }];
   const page = await admin.open('#token');
   // The address of an older link opens the card of the key.
   await soon(() => page.evaluate(() => location.hash)).toBe('#site');

@@ -133,14 +133,12 @@ async function snsChanged(name: string, { key, url: typed }: Draft): Promise<voi
   if (!url && saved) {
     // Another address may follow.
     if (!isBig(name)) drafts.set(`new${++added}`, { key, url });
-    await snsSave((list) => list.filter((link) => link.key !== name), name);
-  } else if (!url && isBig(name)) {
-    drafts.delete(name);
-  } else if (normal && (key !== saved?.key || normal !== saved.url)) {
-    await snsSave((list) => withLink(list, name, { key, url: normal }), name);
-  } else if (normal) {
-    drafts.delete(name);
+    return snsSave((list) => list.filter((link) => link.key !== name), name);
   }
+  if (normal && (key !== saved?.key || normal !== saved.url)) {
+    return snsSave((list) => withLink(list, name, { key, url: normal }), name);
+  }
+  if (normal || (!url && isBig(name))) drafts.delete(name);
   renderCard('sns');
 }
 

@@ -3,6 +3,7 @@
 import { html, type Markup } from '../../../../../common/html.ts';
 import { fmtBytes, fmtClock, fmtNum } from '../../shared/formats.ts';
 import { Refusal } from '../../shared/request.ts';
+import { ownPath } from '../../shared/samehost.ts';
 import { t } from '../../shared/texts.ts';
 import type { SiteError } from '../../shared/tvr.ts';
 import { noteRefusal } from '../api.ts';
@@ -52,6 +53,8 @@ interface Usage {
 
 let usage: Usage | undefined;
 let isLoading = false;
+/** Only the answer to the last reading counts. */
+let reading = 0;
 
 onLogout(() => {
   usage = undefined;
@@ -70,15 +73,18 @@ card('usage', {
 
 /** `fresh` has the site measure anew. */
 export async function loadUsage(fresh = false): Promise<void> {
+  const own = ++reading;
   isLoading = true;
-  usage = await readUsage(`/api/admin/usage${fresh ? '?refresh=1' : ''}`);
+  const read = await readUsage(`/api/admin/usage${fresh ? '?refresh=1' : ''}`);
+  if (own !== reading) return;
+  usage = read;
   isLoading = false;
   renderCard('usage');
 }
 
 /** A failed reading may bring an older one along, which the usual way of asking would drop. */
 async function readUsage(path: string): Promise<Usage> {
-  const answer = await fetch(path, { cache: 'no-store' }).catch(() => null);
+  const answer = await fetch(ownPath(path), { cache: 'no-store' }).catch(() => null);
   const said = (await answer?.json().catch(() => null)) as Usage | null;
   if (answer?.ok && said) return said;
   const { code = answer ? 'err.server' : 'err.network', params } = said?.error ?? {};

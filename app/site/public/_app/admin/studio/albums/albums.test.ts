@@ -4,7 +4,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { addAlbum, expectOk } from '../../../../../../../local/site/seed.ts';
 import { soon } from '../../../testing/testsite.ts';
-import { type AdminSite, type OpenOptions, openAdminSite } from '../../testing/adminsite.ts';
+import { type AdminSite, notice, type OpenOptions, openAdminSite } from '../../testing/adminsite.ts';
 import { faultsOf } from '../../testing/looks.ts';
 
 const titles = Array.from({ length: 10 }, (_, i) => `Song ${i + 1}`);
@@ -25,7 +25,7 @@ beforeEach(async () => {
   for (const album of await albums()) expectOk(await admin.artist.ask('DELETE', `/api/admin/albums/${album.id}`));
   id = await addAlbum(admin.artist, songs.slice(0, 9), { title: 'Night', vis: 'private' });
 });
-afterEach(() => Promise.all(admin.browser.contexts().map((context) => context.close())));
+afterEach(() => admin.rest());
 
 type Stored = { id: string; track_ids: string[] } & Record<string, unknown>;
 const albums = async (): Promise<Stored[]> => (await admin.artist.get('/api/admin/state')).json.albums;
@@ -40,7 +40,11 @@ async function open(options?: OpenOptions) {
   return { page, sent };
 }
 
-const notice = (page: Page) => soon(() => page.locator('#toast').textContent());
+async function show(page: Page, tab: string): Promise<void> {
+  await page.click(`#tabs [href="#${tab}"]`);
+  await page.locator(`#panel[data-tab=${tab}]`).waitFor();
+}
+
 const order = (page: Page) => page.locator('.stu-order b').allTextContents();
 
 /** To the place of the other song. */
@@ -59,26 +63,26 @@ test('an album becomes public with its tenth song, and its songs with it', async
   const { page, sent } = await open();
   const sharing = page.locator('.stu-vis');
   await sharing.click();
-  await notice(page).toBe(RULE);
+  await notice(page, RULE);
   expect(sent).toEqual([]);
 
-  await page.click('#tabs >> text=Songs');
+  await show(page, 'songs');
   await page.locator('.stu-trk', { hasText: 'Song 10' }).locator('.talb').click();
   await page.click('.stu-pop >> text=Night');
-  await notice(page).toBe('Saved');
-  await page.click('#tabs >> text=Albums');
+  await notice(page, 'Saved');
+  await show(page, 'albums');
   await sharing.click();
   await soon(() => sharing.textContent()).toBe('Public');
-  await page.click('#tabs >> text=Songs');
-  expect(await sharing.allTextContents()).toEqual(Array(10).fill('Public'));
+  await show(page, 'songs');
+  await soon(() => sharing.allTextContents()).toEqual(Array(10).fill('Public'));
   await sharing.first().click();
-  await notice(page).toBe("This song is in an album. Change the album's sharing first.");
+  await notice(page, "This song is in an album. Change the album's sharing first.");
   expect(await sharing.first().textContent()).toBe('Public');
 
-  await page.click('#tabs >> text=Albums');
+  await show(page, 'albums');
   await page.click('[data-act=a-order]');
   await drag(page, 'Song 10', 'Song 1');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   await page.reload();
   await page.click('[data-act=a-order]');
   const moved = ['Song 10', ...titles.slice(0, 9)];
@@ -93,9 +97,9 @@ test('two windows that order one album keep what the other did', async () => {
   const [one, two] = [await open(), await open()];
   for (const { page } of [one, two]) await page.click('[data-act=a-order]');
   await drag(one.page, 'Song 9', 'Song 1');
-  await notice(one.page).toBe('Saved');
+  await notice(one.page, 'Saved');
   await drag(two.page, 'Song 2', 'Song 8');
-  await notice(two.page).toBe('Saved');
+  await notice(two.page, 'Saved');
   const expected = [9, 1, 3, 4, 5, 6, 7, 8, 2].map((n) => `Song ${n}`);
   await soon(() => order(two.page)).toEqual(expected);
   expect((await stored()).track_ids).toEqual(expected.map((title) => songs[titles.indexOf(title)]));
@@ -138,7 +142,7 @@ test('a finger moves a song by its grip, and scrolls the page everywhere else', 
   await swipe('b');
   expect(await order(page)).toEqual(titles.slice(0, 9));
   await swipe('.grip');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   expect(await order(page)).toEqual(['Song 2', 'Song 3', 'Song 1', ...titles.slice(3, 9)]);
 });
 
@@ -147,10 +151,18 @@ test('name, description and language are saved where they stand', async () => {
   await page.click('.stu-name');
   await page.keyboard.type('Day');
   await page.keyboard.press('Enter');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   await page.fill('.a-desc', '  Ten songs. ');
+  // It goes by itself, maybe before this machine has looked.
+  const mark = page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        const look = () => document.querySelector('.stu-saved') && resolve();
+        new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+      }),
+  );
   await page.keyboard.press('Tab');
-  await page.locator('.stu-saved').waitFor();
+  await mark;
   await page.fill('.a-desc', 'Ten songs. ');
   await page.selectOption('.a-lang', 'ko');
   await soon(stored).toMatchObject({ title: 'Day', desc: 'Ten songs.', lang: 'ko' });
@@ -169,15 +181,17 @@ test('name, description and language are saved where they stand', async () => {
   await refuse('err.album.desc_long', { max: 200 });
   await page.fill('.a-desc', 'Long');
   await page.keyboard.press('Tab');
-  await notice(page).toBe('The album introduction can be up to 200 characters.');
+  await notice(page, 'The album introduction can be up to 200 characters.');
   expect(await page.inputValue('.a-desc')).toBe('Long');
   await refuse('err.request.invalid', { field: 'lang' });
   await page.selectOption('.a-lang', 'en');
-  await notice(page).toBe('Some input is not valid. (lang)');
+  await notice(page, 'Some input is not valid. (lang)');
   await soon(() => page.inputValue('.a-lang')).toBe('');
 });
 
 test('albums are made empty and private, get a cover, and leave their songs behind', async () => {
+  // The newest stands first, and the site counts in seconds.
+  await admin.site.later(1000);
   const { page, sent } = await open();
   await page.click('[data-act=alb-new]');
   await page.keyboard.press('Enter');
@@ -194,7 +208,7 @@ test('albums are made empty and private, get a cover, and leave their songs behi
   const picture = sharp({ create: { width: 900, height: 900, channels: 3, background: '#57a' } });
   await (await chooser).setFiles({ name: 'day.png', mimeType: 'image/png', buffer: await picture.png().toBuffer() });
   await page.click('#imged-save');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   const [day] = await albums();
   expect(day).toMatchObject({ has_cover: true, cover_lg_v: expect.stringMatching(/^[0-9a-f]{8}$/) });
   expect(await page.locator('.stu-cov img').getAttribute('src')).toBe(`/c/${day!.id}?s=l&v=${day!['cover_lg_v']}`);

@@ -2,6 +2,7 @@
 // it is changed. Which songs an album has is said in the songs tab.
 import { html, type Markup } from '../../../../../../common/html.ts';
 import { icon } from '../../../shared/icons.ts';
+import { picturePath } from '../../../shared/samehost.ts';
 import { t } from '../../../shared/texts.ts';
 import { reload } from '../../api.ts';
 import { render } from '../../frame.ts';
@@ -60,7 +61,7 @@ function albumRow(album: Album, i: number): Markup {
 /** In the sheet the cover is larger than the small picture. */
 function coverUrl({ id, cover_v, cover_lg_v }: Album, isOpen: boolean): string {
   const query = isOpen && cover_lg_v ? `?s=l&v=${cover_lg_v}` : cover_v && `?v=${cover_v}`;
-  return `/c/${encodeURIComponent(id)}${query}`;
+  return picturePath(`/c/${encodeURIComponent(id)}${query}`);
 }
 
 action('a-order', ({ dataset }) => {

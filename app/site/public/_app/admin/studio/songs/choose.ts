@@ -161,8 +161,8 @@ async function save({ kind, ids, before, chosen }: Omit<NonNullable<typeof choic
     }
   } else if (kind.bulk) {
     const [path, body] = kind.bulk(chosen);
-    await change('POST', `/api/admin/${path}`, { track_ids: ids, ...body });
-    await reload();
+    // One song that is gone stops them all. Then the list shows which are left, and the next try goes well.
+    await change('POST', `/api/admin/${path}`, { track_ids: ids, ...body }).finally(reload);
   } else {
     await oneByOne(ids, (id) => patchTrack(id, kind.body(chosen)));
   }

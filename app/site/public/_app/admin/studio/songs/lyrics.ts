@@ -2,6 +2,7 @@
 import { html } from '../../../../../../common/html.ts';
 import { icon } from '../../../shared/icons.ts';
 import { Refusal } from '../../../shared/request.ts';
+import { ownPath } from '../../../shared/samehost.ts';
 import { t } from '../../../shared/texts.ts';
 import { render } from '../../frame.ts';
 import { errorText, fail, toast } from '../../notices.ts';
@@ -21,7 +22,7 @@ const NOT_IN_NAMES = /[\\/:*?"<>|]+/g;
 let open: { id: string; stored: string; dialog: HTMLDialogElement } | undefined;
 
 const addressOf = (id: string) => `/api/admin/tracks/${id}/lyrics`;
-const fileOf = ({ id, lyrics_v }: Song) => `/l/${encodeURIComponent(id)}${lyrics_v && `?v=${lyrics_v}`}`;
+const fileOf = ({ id, lyrics_v }: Song) => ownPath(`/l/${encodeURIComponent(id)}${lyrics_v && `?v=${lyrics_v}`}`);
 const nameOf = ({ id, title }: Song) => `${(title || id).replace(NOT_IN_NAMES, ' ').trim()}.srt`;
 
 action('lyrics', async (control) => {

@@ -1,4 +1,5 @@
 // The songs' own pictures. Songs and albums have theirs in two sizes, which the site ties together.
+import { picturePath } from '../../../shared/samehost.ts';
 import { t } from '../../../shared/texts.ts';
 import { render } from '../../frame.ts';
 import { toast } from '../../notices.ts';
@@ -12,7 +13,7 @@ const WEB = /^https?:\/\//;
 
 /** The song's own picture, or the service's that stands in for it; empty when there is neither. */
 export function trackImgUrl({ id, img, img_v }: Song): string {
-  if (img_v) return `/i/${encodeURIComponent(id)}?v=${img_v}`;
+  if (img_v) return picturePath(`/i/${encodeURIComponent(id)}?v=${img_v}`);
   const { img_base = '' } = loaded().config;
   return img && WEB.test(img_base) ? `${img_base}${String(img).padStart(5, '0')}.webp` : '';
 }

@@ -2,7 +2,8 @@
 // control, Escape or another tab, keeps what was chosen in it.
 import type { Markup } from '../../../../../../common/html.ts';
 import { fail } from '../../notices.ts';
-import { onLogout } from '../../registry.ts';
+import { onLoad, onLogout } from '../../registry.ts';
+import { S } from '../../state.ts';
 
 interface Open {
   box: HTMLElement;
@@ -15,6 +16,8 @@ const EDGE = 10;
 const GAP = 6;
 
 let open: Open | undefined;
+/** What was chosen when the session had ended. */
+let unsaved: (() => unknown)[] = [];
 /** The control of the box that was open when the last press began. The press has closed it. */
 let pressed = '';
 
@@ -74,6 +77,13 @@ export function lightControl(): void {
 
 onLogout(closePop);
 
+// After the login it is saved.
+onLoad(() => {
+  const saves = unsaved;
+  unsaved = [];
+  for (const save of saves) void keep(save);
+});
+
 async function left(box: HTMLElement): Promise<void> {
   if (open?.box !== box) return;
   const { save, control } = open;
@@ -86,9 +96,18 @@ async function left(box: HTMLElement): Promise<void> {
   if (hadFocus && document.activeElement === document.body) {
     document.querySelector<HTMLElement>(control)?.focus({ preventScroll: true });
   }
+  // Until the site has answered, the control shows what was there before.
+  const waiting = document.querySelector(control);
+  waiting?.setAttribute('aria-busy', 'true');
+  if (save) await keep(save);
+  waiting?.removeAttribute('aria-busy');
+}
+
+async function keep(save: () => unknown): Promise<void> {
   try {
-    await save?.();
+    await save();
   } catch (error) {
+    if (!S.state) unsaved.push(save);
     fail(error);
   }
 }

@@ -1,4 +1,5 @@
 // A song can be heard right in the list, one at a time. It plays on while the tab is drawn anew.
+import { ownPath } from '../../../shared/samehost.ts';
 import { t } from '../../../shared/texts.ts';
 import { render } from '../../frame.ts';
 import { toast } from '../../notices.ts';
@@ -32,7 +33,7 @@ function start(id: string): void {
     failed();
     return;
   }
-  const audio = new Audio(`/a/${encodeURIComponent(id)}`);
+  const audio = new Audio(ownPath(`/a/${encodeURIComponent(id)}`));
   playing = { id, audio };
   const end = () => {
     if (playing?.audio !== audio) return;

@@ -3,6 +3,7 @@ import { html, type Markup } from '../../../../../../common/html.ts';
 import { t } from '../../../shared/texts.ts';
 import { render } from '../../frame.ts';
 import { fail, toast } from '../../notices.ts';
+import { focusMoved } from '../../press.ts';
 import { action, onEvent } from '../../registry.ts';
 import { albumById, trackById } from '../../state.ts';
 import { TITLE_MAX } from './catalog.ts';
@@ -10,7 +11,8 @@ import { patchAlbum, patchTrack } from './save.ts';
 
 /** The song or album whose title is in the field. */
 let editing = '';
-let isSaving = false;
+/** Those whose new title is on its way. */
+const saving = new Set<string>();
 
 const fieldOf = (id: string) => document.getElementById(`title-${id}`) as HTMLInputElement | null;
 
@@ -21,6 +23,9 @@ export function titleOf({ id, title }: { id: string; title: string }): Markup {
 }
 
 action('title', ({ dataset }) => {
+  // On a touch screen this comes before the field before is told that it was left.
+  const before = fieldOf(editing);
+  if (before) void finish(before);
   editing = dataset['id']!;
   render();
   fieldOf(editing)?.focus({ preventScroll: true });
@@ -30,23 +35,27 @@ action('title', ({ dataset }) => {
 onEvent<HTMLInputElement>('keydown', '.stu-title-in', (field, event) => {
   const { key, isComposing } = event as KeyboardEvent;
   if (isComposing) return;
-  if (key === 'Enter') void finish(field);
+  if (key === 'Enter') {
+    // The same press would open the field again: the title gets the focus at once when there is nothing to save.
+    event.preventDefault();
+    void finish(field);
+  }
   if (key === 'Escape') end();
 });
 
 onEvent<HTMLInputElement>('focusout', '.stu-title-in', async (field) => {
   // A redraw takes the focus away for a moment, and another window for longer.
-  await Promise.resolve();
+  await focusMoved();
   if (document.activeElement !== fieldOf(editing)) await finish(field);
 });
 
 async function finish({ id, value }: HTMLInputElement): Promise<void> {
-  if (isSaving || id !== `title-${editing}`) return;
+  if (saving.has(editing) || id !== `title-${editing}`) return;
   const of = editing;
   const album = albumById(of);
   const title = value.trim();
   if (title && title !== (album ?? trackById(of))?.title) {
-    isSaving = true;
+    saving.add(of);
     try {
       await (album ? patchAlbum : patchTrack)(of, { title });
     } catch (error) {
@@ -54,7 +63,7 @@ async function finish({ id, value }: HTMLInputElement): Promise<void> {
       fail(error);
       return;
     } finally {
-      isSaving = false;
+      saving.delete(of);
     }
     if (album) toast(t('studio.saved'));
   }

@@ -4,7 +4,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { addAlbum, addSong, expectOk, SOUND } from '../../../../../../../local/site/seed.ts';
 import { soon } from '../../../testing/testsite.ts';
-import { type AdminSite, type OpenOptions, openAdminSite } from '../../testing/adminsite.ts';
+import { type AdminSite, notice, noticesOf, type OpenOptions, openAdminSite } from '../../testing/adminsite.ts';
 import { faultsOf } from '../../testing/looks.ts';
 
 const LABEL = { scope: 'track', status: 'active', help: {}, display: {}, known: true };
@@ -31,7 +31,7 @@ beforeEach(async () => {
   await changeDb((db) => Object.assign(db, { tracks: {}, albums: {} }));
   id = await song('Rain', { genres: ['pop'], langs: ['en', 'ko'] });
 });
-afterEach(() => Promise.all(admin.browser.contexts().map((context) => context.close())));
+afterEach(() => admin.rest());
 
 const song = (title: string, fields: object = {}, sound = SOUND) => addSong(admin.artist, { title, ...fields }, sound);
 
@@ -43,6 +43,18 @@ async function changeDb(change: (db: Db) => unknown): Promise<void> {
   const db = await (await bucket.get('meta/db.json'))!.json<Db>();
   change(db);
   await bucket.put('meta/db.json', JSON.stringify(db));
+}
+
+/** Songs like the one of the test, `Song 0` and so on, each older than the one before. Gives their ids. */
+async function addCopies(count: number): Promise<string[]> {
+  const ids = Array.from({ length: count }, (_, i) => `t_${String(i).padStart(8, '0')}`);
+  await changeDb(({ tracks }) => {
+    for (const [i, key] of ids.entries()) {
+      const created_at = new Date(1e12 - i * 1e6).toISOString();
+      tracks[key] = { ...tracks[id], id: key, title: `Song ${i}`, created_at };
+    }
+  });
+  return ids;
 }
 
 async function stored(which = id): Promise<Record<string, unknown>> {
@@ -64,7 +76,6 @@ async function open(options?: OpenOptions) {
   return { page, sent };
 }
 
-const notice = (page: Page) => soon(() => page.locator('#toast').textContent());
 const rowOf = (page: Page, title: string) =>
   page.locator('.stu-trk', { has: page.locator('.stu-title', { hasText: title }) });
 const lit = (page: Page) => page.locator('.stu-pop .chip.on').allTextContents();
@@ -74,7 +85,7 @@ test('languages are saved when the box is left, and only when they are others', 
   const { page, sent } = await open();
   await page.click('.cell.lang');
   await page.click('.stu-pop >> text=日本語');
-  await notice(page).toBe('Up to 2.');
+  await notice(page, 'Up to 2.');
   expect(await lit(page)).toEqual(['English', '한국어']);
   await page.keyboard.type('instr');
   await page.locator('#lq').fill(' ZXX ');
@@ -82,7 +93,7 @@ test('languages are saved when the box is left, and only when they are others', 
   await page.click('.stu-pop .chip:visible');
   expect([await lit(page), sent]).toEqual([['Instrumental (no lyrics)'], []]);
   await page.keyboard.press('Escape');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   expect(sent).toEqual([`PATCH tracks/${id} {"langs":["zxx"],"was":{"langs":["en","ko"]}}`]);
   await soon(() => page.locator('.cell.lang').textContent()).toBe('Instrumental');
 
@@ -107,11 +118,27 @@ test('languages are saved when the box is left, and only when they are others', 
   await focused(page).toBe('bulk');
 });
 
+test('what was chosen when the session had ended is saved after the login', async () => {
+  const { page } = await open();
+  await page.click('.cell.mood');
+  await page.click('.stu-pop >> text=Calm');
+  await page.context().clearCookies();
+  await page.keyboard.press('Escape');
+  await page.locator('#login[open]').waitFor();
+  await page.fill('#login-pw', 'abc123');
+  await page.click('#login-submit');
+  await soon(() => page.locator('.cell.mood').textContent()).toBe('Calm');
+  expect((await stored())['ext']).toEqual({ mood: ['calm'] });
+});
+
 test('a title is changed where it stands, with one request', async () => {
   const { page, sent } = await open();
   const field = page.locator('.stu-title-in');
-  await page.click('.stu-name');
-  await page.keyboard.press('Escape');
+  for (const key of ['Escape', 'Enter']) {
+    await page.click('.stu-name');
+    await page.keyboard.press(key);
+    expect(await field.count()).toBe(0);
+  }
   await page.click('.stu-name');
   await field.fill(' ');
   await page.click('.stu-note');
@@ -133,22 +160,39 @@ test('a title is changed where it stands, with one request', async () => {
   await page.click('.stu-name');
   await field.fill('Hail');
   await page.keyboard.press('Enter');
-  await notice(page).toBe('Network error. Check your connection and try again.');
+  await notice(page, 'Network error. Check your connection and try again.');
   expect(await field.inputValue()).toBe('Hail');
+});
+
+test('whoever goes from one title straight to the next has saved both', async () => {
+  await song('Snow');
+  const { page } = await open();
+  await page.route('**/api/admin/tracks/*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    await route.continue();
+  });
+  const titles = () => page.locator('.stu-name').allTextContents();
+  const [first, second] = await titles();
+  await page.click(`.stu-name >> text=${first}`);
+  await page.keyboard.type('Hail');
+  await page.click(`.stu-name >> text=${second}`);
+  await page.keyboard.type('Sleet');
+  await page.keyboard.press('Enter');
+  await soon(titles).toEqual(['Hail', 'Sleet']);
 });
 
 test('genres: a main one and two of its details', async () => {
   const { page, sent } = await open();
   await page.click('.cell.genre');
   for (const name of ['City pop', 'Dream pop', 'Indie pop']) await page.click(`.stu-pop >> text="${name}"`);
-  await notice(page).toBe('Up to 3 genres.');
+  await notice(page, 'Up to 3 genres.');
   expect(await lit(page)).toEqual(['Pop', 'City pop', 'Dream pop']);
   await page.click('.stu-pop >> text="Rock"');
   expect(await lit(page)).toEqual(['Rock']);
   await page.click('.stu-pop >> text="Pop"');
   await page.click('.stu-pop >> text="City pop"');
   await page.keyboard.press('Escape');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   await soon(() => page.locator('.cell.genre').textContent()).toBe('Pop · City pop');
 
   // A detail alone gets its main genre with the first look at it.
@@ -157,7 +201,7 @@ test('genres: a main one and two of its details', async () => {
   await page.reload();
   await page.click('.cell.genre');
   await page.keyboard.press('Escape');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   expect((await stored())['genres']).toEqual(['pop', detail]);
   expect(sent).toHaveLength(2);
 });
@@ -168,7 +212,7 @@ test('two windows that change one song keep what the other did', async () => {
     await page.click('.cell.mood');
     await page.click(`.stu-pop >> text="${name}"`);
     await page.keyboard.press('Escape');
-    await notice(page).toBe('Saved');
+    await notice(page, 'Saved');
   };
   await addMood(one, 'Sad');
   await addMood(two, 'Calm');
@@ -201,7 +245,7 @@ test('two windows that change one song keep what the other did', async () => {
     await page.click('.cell.lang');
     await page.click(`.stu-pop >> text="${name}"`);
     await page.keyboard.press('Escape');
-    await notice(page).toBe(said);
+    await notice(page, said);
     await soon(() => page.locator('.cell.lang').textContent()).toBe('English · French');
   }
 });
@@ -215,7 +259,7 @@ test('quick changes take turns, and nobody else is said to have been faster', as
   });
   await soon(() => buttons.allTextContents()).toEqual(Array(4).fill('Private'));
   expect(sent).toHaveLength(4);
-  expect(await page.locator('#toast').textContent()).toBe('');
+  await noticesOf(page).toEqual([]);
 });
 
 test('ticked songs are changed together, also those out of sight', async () => {
@@ -233,13 +277,14 @@ test('ticked songs are changed together, also those out of sight', async () => {
   for (const name of MOODS) await page.click(`.stu-pop >> text="${name}"`);
   expect(await lit(page)).toEqual(MOODS.slice(0, 5));
   await page.keyboard.press('Escape');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   for (const one of [id, snow, hail]) expect((await stored(one))['ext']).toMatchObject({ mood: { length: 5 } });
 
   await page.click('[data-op=genre]');
   await page.click('.stu-pop >> text="Ballad"');
   await page.keyboard.press('Escape');
-  await soon(async () => (await stored(hail))['genres']).toEqual(['ballad']);
+  await notice(page, 'Saved');
+  expect((await stored(hail))['genres']).toEqual(['ballad']);
   sent.length = 0;
   const steps: string[] = [];
   await page.route('**/api/admin/tracks/*', async (route) => {
@@ -264,8 +309,7 @@ test('ticked songs are changed together, also those out of sight', async () => {
 });
 
 test('songs go into an album, up to 35', async () => {
-  const others = [];
-  for (let i = 0; i < 34; i++) others.push(await addSong(admin.artist, { title: `Song ${i}` }, SOUND, '?defer=1'));
+  const others = await addCopies(34);
   const album = await addAlbum(admin.artist, others, { title: 'Night', vis: 'private' });
   const snow = await song('Snow');
   await song('Hail');
@@ -273,12 +317,12 @@ test('songs go into an album, up to 35', async () => {
   for (const title of ['Snow', 'Hail']) await rowOf(page, title).locator('input').check();
   await page.click('[data-op=album]');
   await page.click('.stu-pop >> text=Night');
-  await notice(page).toBe('An album holds up to 35 songs.');
+  await notice(page, 'An album holds up to 35 songs.');
   expect(sent).toEqual([]);
 
   await rowOf(page, 'Snow').locator('.talb').click();
   await page.click('.stu-pop >> text=Night');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   expect(await stored(snow)).toMatchObject({ hide: true });
   await page.click('[data-op=clear]');
   await page.click('[data-act=alb-filter]');
@@ -316,7 +360,7 @@ test('songs that are in several albums keep one', async () => {
   await page.click('[data-act=multi]');
   expect(await page.locator('.stu-multibox option').allTextContents()).toEqual(['Old', 'Late']);
   await page.click('.stu-multibox .primary');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   expect([await page.locator('.talb').textContent(), await page.locator('.stu-multi').count(), old]).toEqual([
     'Old',
     0,
@@ -342,15 +386,15 @@ test('a picture is framed and saved in two sizes', async () => {
       { name, type, bytes },
     );
   await drop('notes.txt', 'text/plain');
-  await notice(page).toBe('Choose an image file (JPG, PNG, WebP, GIF).');
+  await notice(page, 'Choose an image file (JPG, PNG, WebP, GIF).');
   await drop('rain.png', 'image/png', buffer.toString('base64'));
   await page.click('#imged-save');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   expect(sent).toEqual([`PUT tracks/${id}/image `, `PUT tracks/${id}/image `]);
   const { img_v, img_lg_v } = await stored();
   expect(img_lg_v).toMatch(/^[0-9a-f]{8}$/);
   expect(await page.locator('.stu-pic img').getAttribute('src')).toBe(`/i/${id}?v=${img_v}`);
-  expect(await page.locator('#img-editor').count()).toBe(0);
+  await soon(() => page.locator('#img-editor').count()).toBe(0);
 
   // Without its large half the small picture counts alone.
   await page.route('**/image?s=l', (route) => route.abort());
@@ -379,7 +423,7 @@ test('lyrics are typed or come from a file, and are kept with times', async () =
   await page.mouse.move(5, 5);
   await page.mouse.up();
   await page.click('#lyrics-form .primary');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   const srt = '1\n00:00:01,000 --> 00:00:03,450\nHello\n\n2\n00:00:03,500 --> 00:03:00,000\nWorld\n';
   expect(await read()).toBe(srt);
 
@@ -396,9 +440,9 @@ test('lyrics are typed or come from a file, and are kept with times', async () =
     await (await chooser).setFiles({ name, mimeType: '', buffer: Buffer.from(content) });
   };
   await choose('rain.doc', 'Hello');
-  await notice(page).toBe('Only .srt, .lrc and .txt files (up to 200KB).');
+  await notice(page, 'Only .srt, .lrc and .txt files (up to 200KB).');
   await choose('rain.SRT', `1\n00:00:01,000 --> 00:00:03,450\n${'x'.repeat(110 * 1024)}`);
-  await notice(page).toBe('The file is too large.');
+  await notice(page, 'The file is too large.');
   await choose('rain.txt', 'One\nTwo');
   await soon(read).toBe('1\n00:00:00,000 --> 00:01:29,950\nOne\n\n2\n00:01:30,000 --> 00:02:59,950\nTwo\n');
 
@@ -423,7 +467,7 @@ test('a prompt is saved with whether it is public, and never without having been
   await text.fill(' slow rain ');
   await page.locator('[name=public]').uncheck();
   await page.click('#prompt-form .primary');
-  await notice(page).toBe('Saved');
+  await notice(page, 'Saved');
   expect(sent).toEqual([`PUT tracks/${id}/prompt {"text":"slow rain","public":false}`]);
   expect(await stored()).toMatchObject({ title: 'Rain', prompt_priv: true });
 
@@ -448,17 +492,13 @@ test('a prompt is saved with whether it is public, and never without having been
 test('one song at a time can be heard', async () => {
   await song('Snow');
   expectOk(await admin.artist.ask('POST', '/api/admin/tracks', { title: 'Silence', genres: ['pop'], duration: 60 }));
-  const { page } = await open({
-    prepare: (page) =>
-      page.addInitScript(() => {
-        // These songs are no real sound.
-        HTMLMediaElement.prototype.play = () => Promise.resolve();
-        Object.defineProperty(HTMLMediaElement.prototype, 'src', { set() {} });
-        window.Audio = class extends EventTarget {
-          pause() {}
-          async play() {}
-        } as unknown as typeof Audio;
-      }),
+  const { page } = await open();
+  await page.evaluate(() => {
+    // These songs are no real sound.
+    window.Audio = class extends EventTarget {
+      pause() {}
+      async play() {}
+    } as unknown as typeof Audio;
   });
   const playing = () => page.locator('.stu-trk.playing .stu-name').allTextContents();
   for (const [title, expected] of [
@@ -471,7 +511,7 @@ test('one song at a time can be heard', async () => {
     await rowOf(page, title).locator('.play').click();
     expect(await playing()).toEqual(expected);
   }
-  await notice(page).toBe('no audio yet');
+  await notice(page, 'no audio yet');
 });
 
 test('what the site refuses is said, and the screen shows what is there', async () => {
@@ -487,19 +527,13 @@ test('what the site refuses is said, and the screen shows what is there', async 
   ] as const) {
     error = { code, params };
     await page.click('.stu-vis:not([aria-busy])');
-    await notice(page).toBe(text);
+    await notice(page, text);
     expect(await page.locator('.stu-vis').textContent()).toBe('Public');
   }
 });
 
 test('a thousand songs are one list, of which only the part in sight is drawn', async () => {
-  await changeDb(({ tracks }) => {
-    for (let i = 0; i < 1000; i++) {
-      const key = `t_${String(i).padStart(8, '0')}`;
-      const created_at = new Date(1e12 - i * 1e6).toISOString();
-      tracks[key] = { ...tracks[id], id: key, title: `Song ${i}.`, created_at };
-    }
-  });
+  await addCopies(1000);
   const { page } = await open();
   const drawn = () => page.locator('.stu-trk > input').count();
   expect(await page.locator('.stu-trk').count()).toBe(1001);

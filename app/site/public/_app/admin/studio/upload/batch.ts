@@ -2,7 +2,8 @@
 // that come while a batch is on its way join it.
 //
 // When the session ends, the batch does, too. Its songs stay as failed ones and can go on after the login, each from where
-// it was.
+// it was. So can those that met a dead connection.
+import { Refusal } from '../../../shared/request.ts';
 import { t } from '../../../shared/texts.ts';
 import { reload } from '../../api.ts';
 import { render } from '../../frame.ts';
@@ -33,8 +34,8 @@ const LANGS_MAX = 2;
 
 /** Songs that wait for their turn. */
 const queue: Song[] = [];
-/** Songs that the end of the session stopped. */
-let stopped: Song[] = [];
+/** Songs that nothing is wrong with: the session ended, or the connection was gone. */
+const stopped = new Set<Song>();
 let made = 0;
 let isRunning = false;
 /** Bytes a millisecond in the fastest transfer so far. */
@@ -51,13 +52,12 @@ export function uploadSongs(songs: NewSong[]): void {
 
 action('up-x', ({ dataset }) => {
   uploads.list = uploads.list.filter(({ key }) => key !== dataset['key']);
-  if (uploads.list.length === 0) render();
-  else paint();
+  render();
 });
 
 action('up-again', () => {
-  const songs = stopped.filter(({ upload }) => uploads.list.includes(upload));
-  stopped = [];
+  const songs = [...stopped].filter(({ upload }) => uploads.list.includes(upload));
+  stopped.clear();
   for (const { upload } of songs) Object.assign(upload, { step: 'wait', pct: 0, error: undefined, canGoOn: false });
   begin(songs);
 });
@@ -100,8 +100,10 @@ async function run(): Promise<void> {
 function stop(current: Song): void {
   const left = [...(uploads.list.includes(current.upload) ? [current] : []), ...queue.splice(0)];
   const error = t('err.auth.required');
-  for (const song of left) Object.assign(song.upload, { step: 'fail', error, canGoOn: true });
-  stopped.push(...left);
+  for (const song of left) {
+    Object.assign(song.upload, { step: 'fail', error, canGoOn: true });
+    stopped.add(song);
+  }
   uploads.batch = null;
 }
 
@@ -117,6 +119,10 @@ async function upload(song: Song): Promise<boolean> {
     return true;
   } catch (error) {
     song.upload.error = error instanceof Unusable ? error.message : errorText(error);
+    if (error instanceof Refusal && error.code === 'err.network') {
+      song.upload.canGoOn = true;
+      stopped.add(song);
+    }
     step(song, 'fail');
     return false;
   }

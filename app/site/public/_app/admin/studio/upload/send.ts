@@ -1,6 +1,7 @@
 // Sends a song's audio to the site, with its progress. The artist site takes it in one request; other editions of its
 // server say that they want it in parts, or have it sent to their storage directly.
 import { isGood, Refusal, readAnswer } from '../../../shared/request.ts';
+import { ownPath } from '../../../shared/samehost.ts';
 import { api, noteRefusal } from '../../api.ts';
 import { type Raw, S } from '../../state.ts';
 
@@ -57,7 +58,7 @@ async function apiPut(path: string, body: Blob, type: string, progress: Progress
 function xhrPut(url: string, body: Blob, type: string, progress: Progress) {
   return new Promise<{ status: number; text: string }>((resolve, reject) => {
     const request = new XMLHttpRequest();
-    request.open('PUT', url);
+    request.open('PUT', ownPath(url));
     request.setRequestHeader('content-type', type);
     request.upload.onprogress = (event) => event.lengthComputable && progress(event.loaded);
     request.onload = () => resolve({ status: request.status, text: request.responseText });

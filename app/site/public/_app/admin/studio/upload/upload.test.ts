@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page, Request } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { tone } from '../../../../../../../local/mp3.ts';
 import { soon } from '../../../testing/testsite.ts';
-import { type AdminSite, openAdminSite } from '../../testing/adminsite.ts';
+import { type AdminSite, notice, openAdminSite } from '../../testing/adminsite.ts';
 import { faultsOf } from '../../testing/looks.ts';
 import { wave } from './testing/wave.ts';
 
@@ -31,6 +31,7 @@ beforeAll(async () => {
   await admin.site.bucket.put('meta/fields.json', JSON.stringify(FIELDS));
   await admin.site.later(60_000);
 });
+afterEach(() => admin.rest());
 afterAll(async () => {
   await admin.close();
   rmSync(folder, { recursive: true });
@@ -43,12 +44,8 @@ async function openSongs(prepare?: (page: Page) => Promise<unknown>) {
     const { pathname, search } = new URL(request.url());
     if (request.method() !== 'GET') sent.push(`${request.method()} ${pathname.split('/').at(-1)}${search}`);
   };
-  const page = await admin.open('#songs', {
-    async prepare(page) {
-      await page.addInitScript(withoutPauses);
-      await prepare?.(page);
-    },
-  });
+  const page = await admin.open('#songs', { prepare });
+  await page.evaluate(withoutPauses);
   page.on('request', note);
   return { page, sent };
 }
@@ -86,7 +83,6 @@ async function send(page: Page): Promise<void> {
   await page.click('#upload-form .primary');
 }
 
-const notice = (page: Page) => soon(() => page.locator('#toast').textContent());
 const rows = (page: Page) =>
   page
     .locator('.stu-uping')
@@ -101,7 +97,7 @@ test('dropped songs take genre, mood, language and picture from their names and 
     .jpeg()
     .toBuffer();
   await drop(page, [song('Song (Live).jpg', photo), song('notes.txt')]);
-  await notice(page).toBe('Only WAV and MP3 files.');
+  await notice(page, 'Only WAV and MP3 files.');
   // What is too much is said. Nothing of it joins the next drop.
   const tiny = Buffer.from('x');
   await drop(
@@ -130,12 +126,12 @@ test('dropped songs take genre, mood, language and picture from their names and 
   expect(await faultsOf(page)).toEqual([]);
 
   await page.keyboard.press('Enter');
-  await notice(page).toBe('Please check the box to confirm you have the right to use these songs commercially.');
+  await notice(page, 'Please check the box to confirm you have the right to use these songs commercially.');
   expect(await page.locator('[name=rights]').evaluate((box) => box === document.activeElement)).toBe(true);
   expect(sent).toEqual([]);
   await form.locator('select').selectOption('jazz');
   await send(page);
-  await notice(page).toBe('Uploaded 2 songs.');
+  await notice(page, 'Uploaded 2 songs.');
   expect(sent.filter((one) => one === 'POST commit')).toHaveLength(1);
   expect(sent.at(-1)).toBe('POST commit');
 
@@ -163,7 +159,6 @@ test('dropped songs take genre, mood, language and picture from their names and 
   // The next time nobody asks for the rights again.
   await choose(page, [song('Song(po,,en).mp3')]);
   expect(await page.locator('#upload-form :is(select, [name=rights])').count()).toBe(0);
-  await page.close();
 });
 
 test('what is damaged says so in its row, and the others go on', async () => {
@@ -187,7 +182,7 @@ test('what is damaged says so in its row, and the others go on', async () => {
     ),
   ]);
   await send(page);
-  await notice(page).toBe('Uploaded 1 songs.');
+  await notice(page, 'Uploaded 1 songs.');
   expect(await rows(page)).toEqual([
     "cut cut.wav: this WAV format can't be converted. Please export it as MP3 and upload that.",
     "float float.wav: this WAV format can't be converted. Please export it as MP3 and upload that.",
@@ -219,7 +214,6 @@ test('what is damaged says so in its row, and the others go on', async () => {
 
   await page.locator('[data-act=up-x]').first().click();
   expect(await rows(page)).toHaveLength(6);
-  await page.close();
 });
 
 test('a session that ends in the middle stops the songs, and they go on after the login', async () => {
@@ -247,12 +241,27 @@ test('a session that ends in the middle stops the songs, and they go on after th
   await page.click('#login-submit');
   await soon(() => rows(page)).toEqual(['Two', 'Three', 'Four'].map((name) => `${name} Please log in again.`));
   await page.click('[data-act=up-again]');
-  await notice(page).toBe('Uploaded 3 songs.');
+  await notice(page, 'Uploaded 3 songs.');
   const songs = (await stored()).slice(0, -before);
   expect(songs.map(({ title }) => title).sort()).toEqual(['Four', 'One', 'Three', 'Two']);
   expect(songs.every((one) => one['has_audio'])).toBe(true);
   expect(sent.filter((one) => one === 'POST commit')).toHaveLength(1);
-  await page.close();
+});
+
+test('songs that met a dead connection go on from where they were', async () => {
+  const { page, sent } = await openSongs();
+  await page.route('**/audio?defer=1', (route) => route.abort(), { times: 1 });
+  await choose(
+    page,
+    ['Gone', 'Back'].map((name) => song(`${name}(po,,en).mp3`)),
+  );
+  await send(page);
+  await notice(page, 'Uploaded 1 songs.');
+  expect(await rows(page)).toEqual(['Gone Network error. Check your connection and try again.']);
+  await page.click('[data-act=up-again]');
+  await soon(() => rows(page)).toEqual([]);
+  await soon(async () => (await stored()).find(({ title }) => title === 'Gone')?.['has_audio']).toBe(true);
+  expect(sent.filter((one) => one.startsWith('POST tracks'))).toHaveLength(2);
 });
 
 async function cookies(page: Page): Promise<{ cookie: string }> {
@@ -266,7 +275,6 @@ test('the table of title codes is asked for again after a failure', async () => 
   expect((await page.locator('.stu-uplist li').allTextContents()).map(tidy)).toEqual([
     'SongPop · Dream pop / Lonely / English',
   ]);
-  await page.close();
 });
 
 test('other editions of the server get the audio in parts or straight into their storage', async () => {
@@ -286,7 +294,7 @@ test('other editions of the server get the audio in parts or straight into their
   });
   await choose(page, [song('Parts(po,,en).mp3')]);
   await send(page);
-  await notice(page).toBe('Uploaded 1 songs.');
+  await notice(page, 'Uploaded 1 songs.');
   const upload = /upload=([a-z0-9]{16})$/.exec(parts[0]!)![1];
   expect(parts).toEqual(
     [0, 1, 2].map((part) => `?defer=1&part=${part}&parts=3&size=${minute.length}&upload=${upload}`),
@@ -300,12 +308,12 @@ test('other editions of the server get the audio in parts or straight into their
   });
   await page.route('**/storage', (route) => route.fulfill({ status: 403 }));
   await page.reload();
+  await page.evaluate(withoutPauses);
   await choose(page, [song('Direct(po,,en).mp3')]);
   await send(page);
   await soon(() => rows(page)).toEqual([
     "Direct Could not upload to your R2 bucket. Check the bucket's CORS setting (INSTALL.md) and try again.",
   ]);
-  await page.close();
 });
 
 test('an owner who has yet to verify the address is asked to, once', async () => {
@@ -326,11 +334,10 @@ test('an owner who has yet to verify the address is asked to, once', async () =>
   await soon(() => asked.length).toBe(1);
   agrees = true;
   await upload();
-  await notice(page).toBe('Sent to mia@example.com. Please check your inbox.');
+  await notice(page, 'Sent to mia@example.com. Please check your inbox.');
   expect(sent.filter((one) => one.includes('tracks'))).toEqual([]);
   member.verified = true;
   await upload();
-  await notice(page).toBe('Uploaded 1 songs.');
+  await notice(page, 'Uploaded 1 songs.');
   expect(asked).toEqual(Array(2).fill('Verify your email once to upload songs'));
-  await page.close();
 });

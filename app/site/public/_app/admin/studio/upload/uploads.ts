@@ -11,7 +11,7 @@ export interface Upload {
   pct: number;
   /** Why it failed. */
   error?: string;
-  /** Only the end of the session stopped it. */
+  /** Nothing is wrong with the song itself, so it can be tried again. */
   canGoOn?: boolean;
 }
 

@@ -13,7 +13,7 @@ export interface Sound {
   dataSize?: number;
   /** A chunk before the samples, with the pad byte that an odd length needs. */
   note?: string;
-  /** From -1 to 1. */
+  /** From -1 to 1. The first second is repeated. */
   valueAt?: (time: number, channel: number) => number;
 }
 
@@ -31,10 +31,12 @@ export function wave({
   const width = bits / 8;
   const frame = channels * width;
   const samples = Buffer.alloc(Math.round(seconds * rate) * frame);
-  for (let at = 0; valueAt && at < samples.length; at += width) {
+  const second = Math.min(samples.length, rate * frame);
+  for (let at = 0; valueAt && at < second; at += width) {
     const value = valueAt(Math.floor(at / frame) / rate, (at % frame) / width);
     samples.writeIntLE(Math.round(value * (2 ** (bits - 1) - 1)), at, width);
   }
+  for (let at = second; valueAt && at < samples.length; at += second) samples.copyWithin(at, 0, second);
   const format = Buffer.alloc(extensible ? 40 : 16);
   format.writeUInt16LE(extensible ? 0xfffe : code, 0);
   format.writeUInt16LE(channels, 2);
