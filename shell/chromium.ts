@@ -44,11 +44,11 @@ const FLAGS = [
   '--disable-popup-blocking',
   '--disable-prompt-on-repost',
   '--hide-crash-restore-bubble',
-  '--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  '--disable-features=SpareRendererForSitePerProcess,LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];
 
 /** Nothing to accelerate where nothing is shown. */
-const HEADLESS = ['--headless', '--disable-gpu', '--disable-software-rasterizer'];
+const HEADLESS = ['--headless', '--disable-gpu', '--disable-software-rasterizer', '--in-process-gpu'];
 
 export type ChromiumOptions = { profile: string; locale: string; flags: string[]; page: string };
 

@@ -96,7 +96,19 @@ export async function endScreen() {
   // A Chromium that hangs must not keep the program.
   const saved = Promise.all(allSessions().map((session) => session.cookies.refresh().catch(() => {})));
   await Promise.race([saved, new Promise((resolve) => setTimeout(resolve, 1000))]);
+  if (running) await written().catch(() => {});
   await running?.close();
+}
+
+/**
+ * Chromium writes down what a page stored within some seconds, or when the page has gone, and forgets the rest when it ends
+ * itself. It does one thing after the other, so what is asked of an empty page then is answered when all is written.
+ */
+async function written() {
+  const { channel, target } = await openPage(session.defaultSession, 100, 100);
+  await Promise.all([...pages.keys()].map((other) => other !== target && closePage(other)));
+  const storage = { origin: 'https://nobody.invalid', storageTypes: 'local_storage' };
+  await channel.send('Storage.clearDataForOrigin', storage);
 }
 
 const pages = new Map<string, Channel>();

@@ -1,6 +1,7 @@
 // The catalog snapshot: the one file with the whole catalog. It is downloaded, checked, stored, kept in memory, and
 // every changed copy goes to the page.
 import { readFileSync } from 'node:fs';
+import { pollOf } from '../../common/poll.ts';
 import type { Snapshot } from '../../common/snapshot.ts';
 import { asRecord, dataFile, readJson, writeAtomic } from '../base/files.ts';
 import { BASE, hdr, okSiteUrl, request, USER_AGENT, unzip } from '../base/http.ts';
@@ -13,6 +14,7 @@ import { dropBroken } from './records.ts';
 const SNAP_URL = process.env.TVR_SNAP || `${BASE}/snap/catalog-v1.json.gz`;
 const COPY = 'catalog-v1.json';
 const STATE = 'catalog-meta.json';
+const HEAD = 'catalog-head.json';
 /** Room for some hundred thousand tracks, packed or not. */
 const MOST_BYTES = 256 * 2 ** 20;
 const MINUTE = 60_000;
@@ -30,18 +32,23 @@ type State = {
   /** When the mirror last failed, or 0. */
   mirrorBad: number;
 };
-/** The service's least intervals: minutes, minutes, plays. */
-type Poll = { snap: number | null; send: number | null; batch: number | null };
 
-/** The last good snapshot. */
-export let snapCache: Snapshot | null = null;
-/** The same as it is stored and sent to the page. */
+/** Only the page needs them. */
+const LISTS = ['tracks', 'sites', 'albums', 'playlists', 'members'] as const;
+type Head = Omit<Snapshot, (typeof LISTS)[number]>;
+type Copy = { head: Head; file: Buffer };
+
+/** What the program itself reads of the last good snapshot. */
+export let snapCache: Head | null = null;
+/** The whole, as it is stored and sent to the page. */
 let snapFile: Buffer;
 
 let readOnce = false;
+/** The stored copy went to the page unread. */
+let unread = false;
 let askedBefore = false;
 let timer: ReturnType<typeof setInterval> | undefined;
-let applied = JSON.stringify(POLL());
+let applied = JSON.stringify(pollOf(null));
 const afterCheck = new Set<() => void>();
 const afterPoll = new Set<() => void>();
 
@@ -50,12 +57,7 @@ export const onSnapshotChecked = (listener: () => void) => afterCheck.add(listen
 /** Calls the listener when the service's least intervals have changed. */
 export const onPollChanged = (listener: () => void) => afterPoll.add(listener);
 
-export function POLL(): Poll {
-  const poll = asRecord(snapCache?.poll);
-  const within = (value: unknown, least: number, most: number) =>
-    Number.isInteger(value) && (value as number) >= least && (value as number) <= most ? (value as number) : null;
-  return { snap: within(poll.snap, 10, 1440), send: within(poll.send, 10, 1440), batch: within(poll.batch, 30, 500) };
-}
+export const POLL = () => pollOf(snapCache);
 
 export function startSnapTimer() {
   clearInterval(timer);
@@ -91,11 +93,12 @@ async function download(url: string, state: State): Promise<boolean> {
   if (answer.status !== 200) throw new Error(`snapshot http ${answer.status}`);
   const got = read(await unzip(answer.body, MOST_BYTES).catch(() => Buffer.alloc(0)));
   if (!got) throw new Error('snapshot format');
-  const { snapshot: fresh, file } = got;
+  const { head: fresh, file } = got;
   if (url !== SNAP_URL && snapCache && timeOf(fresh) < timeOf(snapCache) - HOUR) throw new Error('snapshot old');
 
   const mirror = okMirror(fresh.mirror) ? fresh.mirror : null;
   writeAtomic(dataFile(COPY), file);
+  writeAtomic(dataFile(HEAD), JSON.stringify({ size: file.length, head: fresh }));
   writeState({
     etag: hdr(answer.headers, 'etag') ?? null,
     from: url,
@@ -105,6 +108,7 @@ async function download(url: string, state: State): Promise<boolean> {
     mirrorBad: fromMirror || mirror !== state.mirror ? 0 : state.mirrorBad,
   });
   const changed = !snapCache || snapCache.hash !== fresh.hash;
+  unread = false;
   take(got);
   return changed;
 }
@@ -115,22 +119,25 @@ function addresses({ mirror, mirrorBad }: State): string[] {
 }
 
 /** What the file says, if it is a whole catalog, and the file without the records that the page can't use. */
-function read(file: Buffer): { snapshot: Snapshot; file: Buffer } | null {
+function read(file: Buffer): Copy | null {
   try {
     const value: unknown = JSON.parse(file.toString('utf8'));
     const { v, tracks } = asRecord(value);
     if (v !== 1 || !Array.isArray(tracks)) return null;
     const snapshot = value as Snapshot;
-    return { snapshot, file: dropBroken(snapshot) ? Buffer.from(JSON.stringify(snapshot)) : file };
+    const sound = dropBroken(snapshot) ? Buffer.from(JSON.stringify(snapshot)) : file;
+    const head: Head & Partial<Snapshot> = snapshot;
+    for (const name of LISTS) delete head[name];
+    return { head, file: sound };
   } catch {
     return null;
   }
 }
 
 /** When the service made it; NaN, which compares as neither older nor newer, when it doesn't say. */
-const timeOf = ({ at }: Snapshot) => new Date(at ?? Number.NaN).getTime();
+const timeOf = ({ at }: Head) => new Date(at ?? Number.NaN).getTime();
 
-/** Reads the copy of the last run, once. */
+/** Takes up the copy of the last run, once. Reading all of it would hold up the start. */
 export function loadStored() {
   if (readOnce || snapCache) return;
   readOnce = true;
@@ -140,12 +147,22 @@ export function loadStored() {
   } catch {
     return;
   }
-  const stored = read(file);
+  const { size, head } = asRecord(readJson(dataFile(HEAD)));
+  unread = size === file.length && asRecord(head).v === 1;
+  const stored = unread ? { head: head as Head, file } : read(file);
   if (stored) take(stored);
 }
 
-function take({ snapshot, file }: { snapshot: Snapshot; file: Buffer }) {
-  snapCache = snapshot;
+/** The page asks again for a copy that it couldn't use. */
+function readStored() {
+  unread = false;
+  const stored = read(snapFile);
+  if (stored) take(stored);
+  else snapCache = null;
+}
+
+function take({ head, file }: Copy) {
+  snapCache = head;
   snapFile = file;
   const poll = JSON.stringify(POLL());
   if (poll === applied) return;
@@ -189,6 +206,7 @@ handle('snapshot', async () => {
   const first = !askedBefore;
   askedBefore = true;
   loadStored();
+  if (!first && unread) readStored();
   if (snapCache) {
     checkAndTell(first);
     return { data: snapFile, fresh: false };

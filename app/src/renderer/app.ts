@@ -20,6 +20,7 @@ import './side/panel.ts';
 import './sitemake/index.ts';
 import './siteupdate/index.ts';
 import './views/home.ts';
+import './views/opening.ts';
 import './views/lists.ts';
 import './views/artist.ts';
 import './views/browse.ts';

@@ -41,7 +41,7 @@ export type Bundle = { dir: string; meta: SiteMeta };
 export const isVersion = (value: unknown): value is string => typeof value === 'string' && VER_RE.test(value);
 
 /** What the snapshot announces, or null when any of it is out of order. */
-export function pkgOf(snapshot: Snapshot | null): SitePackage | null {
+export function pkgOf(snapshot: Pick<Snapshot, 'site_pkg'> | null): SitePackage | null {
   const { v, url, size, sha256, sig, min, notes } = asRecord(snapshot?.site_pkg);
   if (!isVersion(v)) return null;
   if (typeof url !== 'string' || !url.startsWith(testing('TVR_SITE_PKG_PREFIX') ?? URL_PREFIX)) return null;

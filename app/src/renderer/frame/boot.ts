@@ -8,11 +8,13 @@ import { icon } from '../icons.ts';
 import { index, indexing } from './catalog.ts';
 import { listen } from './clicks.ts';
 import { closePop } from './dialogs.ts';
+import { holdClicks } from './held.ts';
 import { listenToKeys } from './keys.ts';
 import { type Label, say } from './labels.ts';
 import { watchSizes } from './layout.ts';
 import { current, drawMenu, go, render } from './nav.ts';
 import { inPieces } from './pieces.ts';
+import { pressOver } from './press.ts';
 import { put } from './put.ts';
 import { readCatalog, readInPieces } from './reader.ts';
 import { action, beforeMove, paint, registered, START_PHASES } from './registry.ts';
@@ -50,24 +52,28 @@ let booting = Promise.resolve();
 
 /** Fetches the catalog and shows the first view; again when the listener asks for it. */
 export function boot(asked = tvr.snapshot()): Promise<void> {
-  newest++;
-  booting = firstView(asked);
+  booting = firstView(asked, ++newest);
   return booting;
 }
 
-async function firstView(asked: ReturnType<typeof tvr.snapshot>): Promise<void> {
-  put($('center'), html`<div class="empty wait" role="status"><div class="spin"></div><p>${t('loading')}</p></div>`);
-  paint('side');
+async function firstView(asked: ReturnType<typeof tvr.snapshot>, turn: number): Promise<void> {
+  const isKept = S.nav.length === 0 && registered.kept.some((show) => show());
+  const release = isKept ? holdClicks($('center')) : undefined;
+  if (!isKept) {
+    put($('center'), html`<div class="empty wait" role="status"><div class="spin"></div><p>${t('loading')}</p></div>`);
+  }
+  paint('side', 'lib');
   const { data } = await asked.catch(() => ({ data: null }));
-  if (!data) {
+  if (data && isKept) await replace(data, turn);
+  else if (data) await use(data);
+  release?.();
+  if (S.snap) paint('now', 'vol');
+  else if (turn === newest) {
     put(
       $('center'),
       html`<div class="empty wait" role="alert">${icon('i-note')}<p>${t('offline')}</p><button class="btn" data-act="retry">${t('retry')}</button></div>`,
     );
-    return;
   }
-  use(readCatalog(data));
-  paint('now', 'vol');
 }
 
 /**
@@ -77,6 +83,10 @@ async function firstView(asked: ReturnType<typeof tvr.snapshot>): Promise<void> 
 export async function takeSnapshot(file: CatalogFile): Promise<void> {
   const turn = ++newest;
   await Promise.allSettled([booting]);
+  await replace(file, turn);
+}
+
+async function replace(file: CatalogFile, turn: number): Promise<void> {
   if (turn !== newest) return;
   $('center').ariaBusy = 'true';
   const snapshot = await readInPieces(file).catch(readAnew);
@@ -87,25 +97,28 @@ export async function takeSnapshot(file: CatalogFile): Promise<void> {
   }
   await inPieces(indexing(snapshot));
   if (turn !== newest) return;
-  readIntervals();
   tell(snapshot);
   const prepare = registered.views.get(current().name)?.prepare;
   if (prepare) await inPieces(prepare(current()));
+  await pressOver();
   if (turn !== newest) return;
   show();
   await scheduler.yield();
   paint('side');
   $('center').ariaBusy = null;
-  await workAhead(snapshot);
+  void workAhead(snapshot);
 }
 
-/** Without its worker, which has taken the file along, the page stops for a moment. */
+/** The worker has taken the file along, or it is damaged. */
 async function readAnew(): Promise<Snapshot | null> {
   const { data } = await tvr.snapshot();
   return data && readCatalog(data);
 }
 
-function use(snapshot: Snapshot): void {
+/** The same at once, while there is nothing on screen that could stop. */
+async function use(file: CatalogFile): Promise<void> {
+  const snapshot = await Promise.resolve(file).then(readCatalog).catch(readAnew);
+  if (!snapshot) return;
   index(snapshot);
   tell(snapshot);
   show();
@@ -117,6 +130,7 @@ function use(snapshot: Snapshot): void {
 let first = true;
 
 function tell(snapshot: Snapshot): void {
+  readIntervals(snapshot);
   showTime(snapshot.at);
   for (const step of registered.snapshot) step({ first });
   first = false;

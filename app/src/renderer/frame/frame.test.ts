@@ -70,6 +70,19 @@ test.concurrent('a new catalog redraws the view that is open and keeps what play
   await player.close();
 });
 
+test.concurrent('a new catalog takes nothing away that is just being pressed', async ({ expect }) => {
+  const player = await open();
+  const { page } = player;
+  await page.hover('#center .card[data-open=album]');
+  await page.mouse.down();
+  const drawn = player.push('onSnapshot', { ...catalog, hash: 'b' });
+  await expect.poll(() => page.evaluate(() => frame.did.join())).toBe('snapshot first,snapshot next');
+  await page.mouse.up();
+  await drawn;
+  expect(await page.evaluate(() => frame.S.nav.map(({ name }) => name))).toEqual(['home', 'album']);
+  await player.close();
+});
+
 test.concurrent('back and forward walk the views; tabs and filters leave no steps', async () => {
   const player = await open();
   const { page } = player;

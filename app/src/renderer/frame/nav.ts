@@ -74,6 +74,16 @@ export function render(): void {
   if (!again) announce(center);
 }
 
+/** Opens a view as an earlier run has drawn it. It is drawn again when the catalog is there. */
+export function showKept(record: ViewRecord, view: Markup): void {
+  go(record);
+  drawn = record;
+  const center = $('center');
+  put(center, html`<div class="hero-bg"></div>${view}`);
+  layOut(center);
+  announce(center);
+}
+
 let menu = '';
 
 /** Draws the left menu, which shows only what can be opened. Most views and every letter of a search leave it as it is. */

@@ -12,7 +12,7 @@ export function put(element: HTMLElement, markup: Markup): void {
   mountLists(element);
   if (!name) return;
   if (around) reveal(element, around.keys[around.at]!, around.at);
-  const next = [...element.querySelectorAll<HTMLElement>(name.tag)].find((e) => nameOf(e).key === name.key);
+  const next = successor(element, name);
   // A row of a table can be reached only once the layout has said which; it has the focus before that.
   if (next && next.tabIndex < 0) next.tabIndex = -1;
   next?.focus({ preventScroll: true });
@@ -23,8 +23,15 @@ function isText(field: unknown): field is HTMLInputElement | HTMLTextAreaElement
   return field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.type !== 'checkbox');
 }
 
+type Name = { tag: string; key: string };
+
+/** The element of that name in what has been drawn anew. */
+export function successor(root: HTMLElement, { tag, key }: Name): HTMLElement | undefined {
+  return [...root.querySelectorAll<HTMLElement>(tag)].find((element) => nameOf(element).key === key);
+}
+
 /** What an element is called in the markup: its id, else everything that says what a click on it does. */
-function nameOf(element: HTMLElement): { tag: string; key: string } {
+export function nameOf(element: HTMLElement): Name {
   const { data, tag } = { data: { ...element.dataset }, tag: element.tagName.toLowerCase() };
   return { tag, key: element.id || JSON.stringify([data, element.getAttribute('name')]) };
 }

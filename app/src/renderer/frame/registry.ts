@@ -10,6 +10,7 @@
 //   painter('side', renderSide); … paint('side');               a surface of the window, and whoever wants it redrawn
 //   atStart('playback', () => …);                               a step of the start-up, in the order of START_PHASES
 //   onTrack(({ song }) => …);                                   another song is about to be heard
+//   beforeCatalog(() => …);                                     a first view that needs no catalog; true when there is one
 //   atIndex(() => addLocalSongs());                             own songs and caches whenever a snapshot is indexed
 //   onMember((member) => …);                                    somebody signed in or out
 //   onSnapshot(({ first }) => …);                               after indexing, before the view is drawn again
@@ -104,6 +105,7 @@ export const registered = {
   painters: new Map<Surface, () => void>(),
   start: [] as { phase: StartPhase; step: () => void }[],
   track: [] as ((load: TrackLoad) => void)[],
+  kept: [] as (() => boolean)[],
   index: [] as (() => void)[],
   snapshot: [] as ((update: { first: boolean }) => void)[],
   later: [] as (() => Work<unknown>)[],
@@ -188,6 +190,11 @@ export function atStart(phase: StartPhase, step: () => void): void {
 /** Runs whenever another song is loaded, before the page shows it. */
 export function onTrack(step: (load: TrackLoad) => void): void {
   registered.track.push(step);
+}
+
+/** At the start, before the catalog has been read. Answers whether a view is on screen now. */
+export function beforeCatalog(show: () => boolean): void {
+  registered.kept.push(show);
 }
 
 /** Runs as soon as the indexes of a new catalog are in place. */

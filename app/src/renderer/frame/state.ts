@@ -1,6 +1,7 @@
 // What the whole page knows: the bridge to the main process, the settings as read at the start, and the one state
 // object `S`. Every field of `S` has one owner that writes it; everybody may read.
 
+import { pollOf } from '../../../common/poll.ts';
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
 import type { Album, Member as CatalogMember, Playlist, Site, Snapshot, Track } from '../../../common/snapshot.ts';
 import type { Bridge } from '../../bridge/table.ts';
@@ -24,6 +25,9 @@ export const LANG: string = SET.lang || (/^ko/i.test(globalThis.navigator?.langu
 /** The computer's country as two capital letters, or nothing. */
 export const CC: string = /^[a-z]{2}$/i.test(atOpening.country ?? '') ? atOpening.country.toUpperCase() : '';
 
+/** Another one after every installation and update of the program. */
+export const INSTALL: string = atOpening.install ?? '';
+
 /** Saves changed settings and answers all of them. */
 export async function saveSet(patch: SettingsPatch): Promise<SavedSettings> {
   SET = await tvr.setSettings(patch);
@@ -31,13 +35,9 @@ export async function saveSet(patch: SettingsPatch): Promise<SavedSettings> {
 }
 
 /** Takes over the service's minimum intervals, which come with a snapshot. */
-export function readIntervals(): void {
-  try {
-    const { pollSnap, pollSend } = tvr.settingsSync();
-    SET = { ...SET, pollSnap, pollSend };
-  } catch {
-    // The intervals known so far stay good enough.
-  }
+export function readIntervals(snapshot: Snapshot): void {
+  const { snap: pollSnap, send: pollSend } = pollOf(snapshot);
+  SET = { ...SET, pollSnap, pollSend };
 }
 
 /** A number for songs of the catalog; `L:…` on this computer, `C:…` and `U:…` on an artist's own site. */

@@ -43,7 +43,11 @@ function shown(): unknown[] {
 
 /** Draws the panel. Where nothing in it has changed only the marks do, so that no view waits for thousands of likes. */
 function renderLib(): void {
-  if (!S.snap) return;
+  if (!S.snap) {
+    // The panel takes its place before there are songs.
+    put($('library'), html`${head()}${tabChips()}<div class="lib-list"></div>`);
+    return;
+  }
   const now = shown();
   const news = now.findIndex((value, i) => value !== drawn[i]);
   clearTimeout(later);

@@ -7,7 +7,7 @@ import { takeSnapshot } from '../frame/boot.ts';
 import { toast } from '../frame/dialogs.ts';
 import { page } from '../frame/fragments.ts';
 import { action, afterRender, onEvent, view } from '../frame/registry.ts';
-import { LANG, readIntervals, S, SET, saveSet, tvr } from '../frame/state.ts';
+import { LANG, S, SET, saveSet, tvr } from '../frame/state.ts';
 import { $, t } from '../frame/text.ts';
 import { icon } from '../icons.ts';
 import { sendStatus } from '../play/outbox.ts';
@@ -23,7 +23,6 @@ const SEND_EVERY = [10, 30, 60];
 const SEND_MIN = 10;
 
 function vSettings(): Markup {
-  readIntervals();
   return page(
     'settings',
     t('menu.settings'),

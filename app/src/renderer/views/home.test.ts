@@ -80,3 +80,30 @@ test.concurrent('the second start of a day changes the daily rows, the third doe
   expect(third).toEqual(second);
   await player.close();
 });
+
+test.concurrent('a start shows home before the catalog is read, and does then what was pressed', async () => {
+  let arrive = () => {};
+  let isLate = false;
+  const player = await openPage({
+    snapshot,
+    bridge: {
+      async snapshot() {
+        if (isLate) await new Promise<void>((resolve) => (arrive = resolve));
+        return { data: snapshot as never, fresh: false };
+      },
+    },
+  });
+  const { page } = player;
+  await page.waitForFunction(() => localStorage.getItem('tvr.ahead'));
+  isLate = true;
+  await page.reload();
+  await page.waitForSelector('#center .feat');
+  const early = await rows(player);
+  await page.click('.tile >> nth=1');
+  expect(await page.textContent('#np-title')).toBe('');
+  arrive();
+  await page.waitForFunction(() => document.getElementById('np-title')!.textContent);
+  expect(await rows(player)).toEqual(early);
+  expect(await page.textContent('#np-title')).toBe(await page.textContent('.tile >> nth=1 >> b'));
+  await player.close();
+});

@@ -38,7 +38,7 @@ const PEEK = 4;
 /** Without a list of popular artists, this much of the daily chart stands in. */
 const CHART_FOR_ARTISTS = 100;
 
-type HomeRecord = ViewRecord & {
+export type HomeRecord = ViewRecord & {
   /** Seed of this opening, and how often the new releases had been shown before it. */
   rs?: number;
   seen?: ReadonlyMap<string, number>;
@@ -46,7 +46,7 @@ type HomeRecord = ViewRecord & {
   counted?: boolean;
 };
 
-const HOME_SEED = fixSeed();
+export const HOME_SEED = fixSeed();
 let withoutRecord: number | undefined;
 /** The row of new releases that was drawn last. */
 let released: readonly Release[] = [];
@@ -56,10 +56,15 @@ export function vHome(record?: HomeRecord): Markup {
   const rows = ready && ready.record === record && ready.of === S.snap ? ready.rows : atOnce(rowsOf(record));
   ready = undefined;
   released = rows.newAlb;
+  const first = firstSongs();
+  setTint(first.songs[0]?.c);
+  return html`${heading()}${page(first, rows)}`;
+}
 
+/** Everything below the heading. */
+function page(first: FirstSongs, rows: Shelves): Markup {
   const all = (attributes: Markup) => html`<button class="link" ${attributes}>${t('home.show_all')}</button>`;
-  return html`<h1>${greeting()}</h1>
-    ${firstBlock()}
+  return html`${firstBlock(first)}
     ${section(t('home.new_releases'), shelf(rows.newAlb.map(cardRel)), all(html`data-open="newsongs" data-id="0"`))}
     ${section(t('home.rec_albums'), shelf(rows.recAlb.map((album) => cardAlbum(album))))}
     ${section(t('home.new_artists'), shelf(rows.newArt.map((site) => cardArtist(site))), all(html`data-open="artists" data-id="0" data-atab="new"`))}
@@ -99,6 +104,14 @@ afterCatalog(function* () {
   yield* pickRows(1, new Map());
 });
 
+/** The view of another opening, on another day's seed, as it will look: for the next start of the program. */
+export function* homeOf(opening: number, seed: number, now: number): Work<{ tint: string | undefined; view: Markup }> {
+  const rows = yield* pickRows(opening, seenMap(), seed, now);
+  yield;
+  const first = firstSongs();
+  return { tint: first.songs[0]?.c, view: page(first, rows) };
+}
+
 /** Finds out the languages and genres that the rows are going to ask for all at once. */
 function* knowLists(): Work<void> {
   const { I, sites } = introIx();
@@ -117,14 +130,20 @@ function cardRel(release: Release): Markup {
   return release.track ? cardTrack(release.track) : cardAlbum(release.album!);
 }
 
-function* pickRows(seed: number, seen: ReadonlyMap<string, number>): Work<Shelves> {
+function* pickRows(
+  opening: number,
+  seen: ReadonlyMap<string, number>,
+  seed = HOME_SEED,
+  now = Date.now(),
+): Work<Shelves> {
   const { I, singles, sites } = introIx();
   yield;
   const heardSites = S.hist.flatMap(({ id }) => S.tr.get(id)?.s ?? []);
   return yield* shelves({
     I,
     ...listener(),
-    seed: HOME_SEED,
+    seed,
+    now,
     albums: S.snap?.albums ?? [],
     playlists: S.snap?.playlists ?? [],
     singles,
@@ -133,7 +152,7 @@ function* pickRows(seed: number, seen: ReadonlyMap<string, number>): Work<Shelve
     top: popularArtists(),
     heard: new Set(S.hist.map(({ id }) => id)),
     hSites: new Set(heardSites),
-    openRand: seedRand(seed),
+    openRand: seedRand(opening),
     seen,
     stage: Number(S.snap?.app?.hs) || 1,
     devSalt: saltOf(DEVICE),
@@ -160,19 +179,18 @@ function lastAlbums() {
 
 // ---- the first block
 
+type FirstSongs = { title: string; songs: Song[] };
+
 /** What was played last; for a new listener what everybody plays. */
-function firstBlock(): Markup {
-  let title = t('home.recent');
-  let songs: Song[] = uniq(S.hist.map(({ id }) => id))
-    .flatMap((id) => S.tr.get(id) ?? [])
-    .slice(0, TILES);
-  if (songs.length === 0) {
-    const { I, X } = introIx();
-    title = t('home.popular_now');
-    songs = popularNow(I, X, dailyGlobalIds(), TILES);
-  }
+function firstSongs(): FirstSongs {
+  const songs = uniq(S.hist.map(({ id }) => id)).flatMap((id) => S.tr.get(id) ?? []);
+  if (songs.length > 0) return { title: t('home.recent'), songs: songs.slice(0, TILES) };
+  const { I, X } = introIx();
+  return { title: t('home.popular_now'), songs: popularNow(I, X, dailyGlobalIds(), TILES) };
+}
+
+function firstBlock({ title, songs }: FirstSongs): Markup {
   if (songs.length === 0) return html``;
-  setTint(songs[0]!.c);
   return html`<section class="first"><div class="sec"><h2>${title}</h2></div>
     <div class="quick" data-list="${songs.map((song) => song.id).join()}">${songs.map(tile)}</div></section>`;
 }
@@ -204,9 +222,9 @@ function feature(playlist: Playlist): Markup {
 
 // ---- small things
 
-function greeting(): string {
+export function heading(): Markup {
   const hour = new Date().getHours();
-  return t(hour < 12 ? 'home.hi_morning' : hour < 18 ? 'home.hi_day' : 'home.hi_evening');
+  return html`<h1>${t(hour < 12 ? 'home.hi_morning' : hour < 18 ? 'home.hi_day' : 'home.hi_evening')}</h1>`;
 }
 
 /** The genre that a channel plays most. */
