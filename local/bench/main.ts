@@ -13,7 +13,7 @@ import { measureStart } from './start.ts';
 
 const SIZES = [20_000, 200_000];
 const GROUPS: Record<string, () => Promise<Row[]>> = {
-  start: () => measureStart(SIZES[0]!),
+  start: () => forAll(measureStart),
   index: () => forAll(measureIndex),
   update: () => forAll(measureUpdate),
   home: () => forAll(measureHome),

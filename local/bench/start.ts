@@ -1,4 +1,4 @@
-// How long the player takes from its start to the first view, when it has been open before.
+// How long the player takes from its start to the first view, and until its catalog is there, when it has been open before.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,30 +13,37 @@ export async function measureStart(tracks: number): Promise<Row[]> {
   const service = await startService({ catalog: (home) => demoCatalog(home, tracks) });
   const dataDir = mkdtempSync(join(tmpdir(), 'bench-'));
   try {
-    await openOnce(dataDir, service.url);
-    const value = least(await several(STARTS, () => openOnce(dataDir, service.url)));
-    return [{ what: `warm start to the first view, ${tracks} tracks`, value, limit: 1000, unit: 'ms' }];
+    // The first view of a start is drawn in the run before.
+    for (const _ of 'ab') await openOnce(dataDir, service.url);
+    const starts = await several(STARTS, () => openOnce(dataDir, service.url));
+    const row = (what: string, value: number, limit: number) => ({ what, value, limit, unit: 'ms' });
+    return [
+      row(`warm start to the first view, ${tracks} tracks`, least(starts.map(({ seen }) => seen)), 1000),
+      row(`… and to the whole catalog, ${tracks} tracks`, least(starts.map(({ whole }) => whole)), tracks / 40 + 1000),
+    ];
   } finally {
     await service.close();
     rmSync(dataDir, { recursive: true, force: true });
   }
 }
 
-/** Milliseconds from the start of the process to the home view. */
-async function openOnce(dataDir: string, base: string): Promise<number> {
+/** Milliseconds from the start of the process to the home view, and to the catalog behind it. */
+async function openOnce(dataDir: string, base: string): Promise<{ seen: number; whole: number }> {
   const before = Date.now();
-  const player = await startPlayer({ dataDir, env: { TVR_BASE: base } });
-  const shown = await player.page.evaluate(
+  // The whole browser, as for a person: tests do with a smaller one.
+  const player = await startPlayer({ dataDir, env: { TVR_BASE: base, CHROMIUM: '' } });
+  await player.page.waitFor('#sync:not(:empty)');
+  const whole = Date.now();
+  const seen = await player.page.evaluate(
     () =>
       new Promise<number>((resolve) => {
-        const look = () => {
-          if (document.querySelector('#center h1')) resolve(Date.now());
-          else requestAnimationFrame(look);
-        };
-        look();
+        new PerformanceObserver((list) => {
+          resolve(performance.timeOrigin + list.getEntries()[0]!.startTime);
+        }).observe({ type: 'element', buffered: true });
       }),
   );
+  await player.page.waitFor(() => localStorage.getItem('tvr.ahead'), { timeout: 60_000 });
   await player.closeAsUser();
   await player.exited;
-  return shown - before;
+  return { seen: seen - before, whole: whole - before };
 }

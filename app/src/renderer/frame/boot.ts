@@ -46,6 +46,9 @@ export function start(): void {
   void boot(catalog);
 }
 
+/** At the start nobody minds the moment that the page stops for so many bytes, but everybody the wait for a worker. */
+const SMALL = 2 ** 24;
+
 let newest = 0;
 /** The first view on its way. A catalog that comes meanwhile is a newer one and waits for it. */
 let booting = Promise.resolve();
@@ -64,7 +67,7 @@ async function firstView(asked: ReturnType<typeof tvr.snapshot>, turn: number): 
   }
   paint('side', 'lib');
   const { data } = await asked.catch(() => ({ data: null }));
-  if (data && isKept) await replace(data, turn);
+  if (data && isKept) await replace(data, turn, data.length < SMALL ? readCatalog : readInPieces);
   else if (data) await use(data);
   release?.();
   if (S.snap) paint('now', 'vol');
@@ -86,10 +89,14 @@ export async function takeSnapshot(file: CatalogFile): Promise<void> {
   await replace(file, turn);
 }
 
-async function replace(file: CatalogFile, turn: number): Promise<void> {
+async function replace(
+  file: CatalogFile,
+  turn: number,
+  read: (file: CatalogFile) => Snapshot | Promise<Snapshot> = readInPieces,
+): Promise<void> {
   if (turn !== newest) return;
   $('center').ariaBusy = 'true';
-  const snapshot = await readInPieces(file).catch(readAnew);
+  const snapshot = await Promise.resolve(file).then(read).catch(readAnew);
   if (turn !== newest) return;
   if (!snapshot) {
     $('center').ariaBusy = null;

@@ -222,9 +222,10 @@ function feature(playlist: Playlist): Markup {
 
 // ---- small things
 
+/** Chromium notes when it was first on the screen, for whoever measures the start. */
 export function heading(): Markup {
   const hour = new Date().getHours();
-  return html`<h1>${t(hour < 12 ? 'home.hi_morning' : hour < 18 ? 'home.hi_day' : 'home.hi_evening')}</h1>`;
+  return html`<h1 elementtiming="home">${t(hour < 12 ? 'home.hi_morning' : hour < 18 ? 'home.hi_day' : 'home.hi_evening')}</h1>`;
 }
 
 /** The genre that a channel plays most. */
