@@ -163,6 +163,8 @@ export class Session {
     if (others.length && this.context) await pages.clear(this, others.map((name) => STORAGES[name]!).join());
   }
   async clearCache() {}
+  /** Nothing to do before the end, when all of it is written (`screen.ts`). */
+  flushStorageData() {}
 }
 
 const partitions = new Map<string, Session>();

@@ -1,6 +1,6 @@
 // Every way in which the program ends. Whatever the service, a window or a child process does, it is gone 8 seconds
 // after a quit began.
-import { app, BrowserWindow } from 'electron';
+import { app, BrowserWindow, session } from 'electron';
 import { trace } from '../base/log.ts';
 import { flushBox, hasUnsent } from '../play/outbox.ts';
 import { mainWindow } from '../window/mainwindow.ts';
@@ -55,5 +55,7 @@ export function watchQuits() {
 function begin() {
   hardQuit = true;
   setTimeout(() => app.exit(0), FORCED_EXIT_MS);
+  // What the page has stored within the last seconds is not on the disk yet.
+  session.defaultSession.flushStorageData();
   runQuitSteps();
 }
