@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 
 /** Chromium writes down what pages stored only when it ends, which takes seconds on a busy computer. */
-const HANGS_MS = 30_000;
+export const HANGS_MS = 30_000;
 
 /** Waits until a Chromium has ended with all its helpers, and ends one that hangs. */
 export async function gone(pid: number) {

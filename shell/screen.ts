@@ -8,8 +8,9 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pathToFileURL } from 'node:url';
 import { app, switches } from './app.ts';
-import { type Channel, type Chromium, profileFree, startChromium } from './chromium.ts';
+import { type Channel, type Chromium, type Protocol, profileFree, startChromium } from './chromium.ts';
 import { languageTag } from './computer.ts';
+import { HANGS_MS } from './gone.ts';
 import { allSessions, pages as pagesOfSession, type Session, session, streamed } from './session.ts';
 
 /** Nobody who doesn't know this name gets anything from the server. */
@@ -94,9 +95,10 @@ export async function endScreen() {
   ended = true;
   const running = await started.catch(() => undefined);
   // A Chromium that hangs must not keep the program.
-  const saved = Promise.all(allSessions().map((session) => session.cookies.refresh().catch(() => {})));
-  await Promise.race([saved, new Promise((resolve) => setTimeout(resolve, 1000))]);
-  if (running) await written().catch(() => {});
+  const within = (ms: number, work: Promise<unknown>) =>
+    Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, ms).unref())]);
+  await within(1000, Promise.all(allSessions().map((session) => session.cookies.refresh().catch(() => {}))));
+  if (running) await within(HANGS_MS, written());
   await running?.close();
 }
 
@@ -105,7 +107,7 @@ export async function endScreen() {
  * itself. It does one thing after the other, so what is asked of an empty page then is answered when all is written.
  */
 async function written() {
-  const { channel, target } = await openPage(session.defaultSession, 100, 100);
+  const { channel, target } = await openPage(session.defaultSession, 100, 100, 'minimized');
   await Promise.all([...pages.keys()].map((other) => other !== target && closePage(other)));
   const storage = { origin: 'https://nobody.invalid', storageTypes: 'local_storage' };
   await channel.send('Storage.clearDataForOrigin', storage);
@@ -137,7 +139,12 @@ function arrived(target: string, channel: Channel) {
   });
 }
 
-export async function openPage(owner: Session, width: number, height: number): Promise<Page> {
+export async function openPage(
+  owner: Session,
+  width: number,
+  height: number,
+  windowState?: Protocol.Browser.WindowState,
+): Promise<Page> {
   const isFirst = spare && owner === session.defaultSession;
   if (isFirst) spare = false;
   const running = await chromium();
@@ -151,6 +158,7 @@ export async function openPage(owner: Session, width: number, height: number): P
       browserContextId: context,
       width,
       height,
+      windowState,
     });
     const claim = made.then(({ targetId }) => claimed.add(targetId));
     expecting.add(claim);

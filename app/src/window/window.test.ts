@@ -41,6 +41,7 @@ vi.mock('electron', () => {
     nativeTheme: {},
     screen: { getAllDisplays: () => [area], getPrimaryDisplay: () => area },
     shell: { openExternal: async () => {} },
+    session: { defaultSession: { flushStorageData() {} } },
   };
 });
 

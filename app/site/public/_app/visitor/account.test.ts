@@ -67,7 +67,7 @@ test('the artist logs in over the page, goes on to the songs, and logs out', asy
   await page.click('.tvr-acct-av');
   await page.context().setOffline(true);
   await page.click('#tvr-acct-menu button');
-  await soon(() => page.textContent('.tvr-player-notice')).toContain('Network error.');
+  await soon(() => page.innerText('.tvr-acct-menu [role=alert]')).toContain('Network error.');
   expect(await page.locator('.tvr-acct-av').isVisible()).toBe(true);
   await page.context().setOffline(false);
 

@@ -4,7 +4,6 @@ import { html, type Markup } from '../../../../common/html.ts';
 import { makeDialog, openDialog } from '../shared/dialogs.ts';
 import { ask, type Refusal } from '../shared/request.ts';
 import { t } from '../shared/texts.ts';
-import { toast } from './notice.ts';
 import { afterRender, page } from './page.ts';
 
 const HINT = /(^|;\s*)tvr_li=1/;
@@ -129,7 +128,8 @@ function menuMarkup(): Markup {
     ${email && html`<p class="tvr-acct-who">${email}</p>`}
     ${multi && html`<div class="tvr-acct-sw"></div>`}
     ${links.map(([text, tab]) => html`<a role="menuitem" href="/admin/${tab}">${t(text)}</a>`)}
-    <hr><button type="button" role="menuitem">${t('acct.logout')}</button>`;
+    <hr><button type="button" role="menuitem">${t('acct.logout')}</button>
+    <p class="tvr-acct-who" role="alert"></p>`;
 }
 
 /** Under the picture, with their right edges in line, and inside the window wherever the skin has its bar. */
@@ -174,7 +174,7 @@ async function logOut(): Promise<void> {
   try {
     await ask('/api/auth/logout', { method: 'POST' });
   } catch {
-    toast(t('err.network'));
+    document.querySelector('#tvr-acct-menu [role=alert]')!.textContent = t('err.network');
     return;
   }
   dropHint();
