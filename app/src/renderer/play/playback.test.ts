@@ -224,7 +224,7 @@ test.concurrent('three songs in a row that fail stop the music', async ({ expect
 });
 
 test.concurrent('without a network the song waits, and goes on where it was', async ({ expect }) => {
-  const stage = await openPlayer(['song', 'song'], { now: '2026-03-14T21:04:00Z' });
+  const stage = await openPlayer(['song', 'song', 'song'], { now: '2026-03-14T21:04:00Z' });
   const { page } = stage;
   await stage.play(1);
   await stage.heard(1);
@@ -241,8 +241,8 @@ test.concurrent('without a network the song waits, and goes on where it was', as
   await page.context().setOffline(false);
   await stage.heard(2);
 
-  // In the middle of a song, of which some is loaded that hasn't been heard.
-  const { u = '' } = stage.catalog.tracks[0]!;
+  // In the middle of a song, of which some is loaded that hasn't been heard. The browser still has the other ones whole.
+  const { u = '' } = stage.catalog.tracks[2]!;
   const song = Buffer.from(await (await fetch(u)).arrayBuffer());
   const half = Math.floor(song.length / 2);
   await page.route(u, (route) => {
@@ -261,13 +261,13 @@ test.concurrent('without a network the song waits, and goes on where it was', as
       if (value) dispatchEvent(new Event('online'));
     }, onLine);
   await line(false);
-  await stage.play(1);
+  await stage.play(3);
   await stage.audio({ playbackRate: 16 });
   await expect.poll(() => page.evaluate(() => document.querySelector('audio')!.error?.code)).toBe(2);
   const broke = await stage.at();
   await page.unroute(u);
   await line(true);
-  await stage.heard(1);
+  await stage.heard(3);
   expect([broke > 0, (await stage.at()) >= broke]).toEqual([true, true]);
   await stage.close();
 });
