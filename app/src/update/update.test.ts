@@ -58,6 +58,9 @@ test('a download is checked before anything is started, and can be stopped', asy
     return [second, busy, await first];
   });
   expect(await stopped).toEqual([{ ok: false, err: 'running' }, true, { ok: false, err: 'cancel' }]);
+  // Also before the download has begun.
+  const early = player.page.evaluate(async () => (await Promise.all([tvr.update.start({}), tvr.update.cancel()]))[0]);
+  expect(await early).toEqual({ ok: false, err: 'cancel' });
   mend();
   expect(existsSync(`${installer()}.part`)).toBe(false);
 

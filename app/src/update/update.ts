@@ -25,6 +25,7 @@ const isTest = !!process.env.TVR_UPD_TEST;
 
 /** From the beginning of a download until it has failed or the program has quit. */
 let busy = false;
+let isCancelled = false;
 let download: Download | undefined;
 
 function latestApp(): LatestVersion | null {
@@ -47,6 +48,7 @@ handle('update.info', () => {
 });
 
 handle('update.cancel', () => {
+  isCancelled = true;
   download?.cancel();
   return true;
 });
@@ -64,6 +66,7 @@ handle('update.start', async (options): Promise<UpdateStart> => {
   }
 
   busy = true;
+  isCancelled = false;
   try {
     const file = await installerOf(latest);
     const lang = INSTALLER_LANGS.includes(options?.lang ?? '') ? options.lang : 'en';
@@ -95,7 +98,9 @@ async function installerOf({ v, url, size, sha256 }: LatestVersion): Promise<str
   const folder = join(app.getPath('temp'), 'Tavrin-update');
   const file = join(folder, `Tavrin-Setup-${v}.exe`);
   mkdirSync(folder, { recursive: true });
-  if ((await sha256File(file)) === sha256) return file;
+  const isThere = (await sha256File(file)) === sha256;
+  if (isCancelled) throw new Error('cancel');
+  if (isThere) return file;
   download = downloadTo(url, `${file}.part`, size, (got, total) => {
     push('update.onProgress', { phase: 'down', got, total });
   });
