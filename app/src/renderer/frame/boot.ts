@@ -71,7 +71,7 @@ async function firstView(asked: ReturnType<typeof tvr.snapshot>, turn: number): 
   else if (data) await use(data);
   release?.();
   if (S.snap) paint('now', 'vol');
-  else if (turn === newest) {
+  else {
     put(
       $('center'),
       html`<div class="empty wait" role="alert">${icon('i-note')}<p>${t('offline')}</p><button class="btn" data-act="retry">${t('retry')}</button></div>`,
@@ -84,9 +84,8 @@ async function firstView(asked: ReturnType<typeof tvr.snapshot>, turn: number): 
  * the centre is marked as busy until its view shows the new catalog.
  */
 export async function takeSnapshot(file: CatalogFile): Promise<void> {
-  const turn = ++newest;
   await Promise.allSettled([booting]);
-  await replace(file, turn);
+  await replace(file, ++newest);
 }
 
 async function replace(
@@ -94,7 +93,6 @@ async function replace(
   turn: number,
   read: (file: CatalogFile) => Snapshot | Promise<Snapshot> = readInPieces,
 ): Promise<void> {
-  if (turn !== newest) return;
   $('center').ariaBusy = 'true';
   const snapshot = await Promise.resolve(file).then(read).catch(readAnew);
   if (turn !== newest) return;
