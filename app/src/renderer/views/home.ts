@@ -97,11 +97,10 @@ afterRender(({ record }: { record: HomeRecord }) => {
   if (released.length) seenAdd(released.map((release) => release.id));
 });
 
-// What all openings share is worked out ahead, so that the first one needn't wait for it.
+// What all openings share is worked out ahead, so that the first one needn't wait for it. The next start's view, which is
+// drawn after it, brings the rest.
 afterCatalog(function* () {
-  if (current().name === 'home') return;
-  yield* knowLists();
-  yield* pickRows(1, new Map());
+  if (current().name !== 'home') yield* knowLists();
 });
 
 /** The view of another opening, on another day's seed, as it will look: for the next start of the program. */
