@@ -39,6 +39,8 @@ export async function launchBrowser(options: LaunchOptions = {}): Promise<Browse
   const browser = await chromium.launch({
     executablePath: process.env['CHROMIUM'] || PLACES.find(existsSync),
     args: FLAGS,
+    // They take room in the programs, so they do here.
+    ignoreDefaultArgs: ['--hide-scrollbars'],
     timeout: PATIENCE,
     ...options,
   });

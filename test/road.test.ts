@@ -1,16 +1,15 @@
 // A song's whole way: from the artist's upload to a listener's play, and back to the service as a number.
 
 import { rmSync } from 'node:fs';
-import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Bridge } from '../app/src/bridge/table.ts';
 import { listen, newFolder, stored } from '../app/src/testing/program.ts';
-import { launchBrowser } from '../local/browser.ts';
 import { tone } from '../local/mp3.ts';
 import type { Service } from '../local/service/index.ts';
 import type { Client, Site } from '../local/site/index.ts';
 import { readySite } from '../local/site/ready.ts';
 import { addSong } from '../local/site/seed.ts';
+import { openTab } from '../local/tabs.ts';
 import { type Player, startPlayer } from '../shell/driver.ts';
 
 declare const tvr: Bridge;
@@ -26,7 +25,6 @@ let service: Service;
 let close: () => Promise<unknown>;
 let site: Site;
 let artist: Client;
-let browser: Browser | undefined;
 let player: Player | undefined;
 
 beforeAll(async () => {
@@ -34,7 +32,7 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  await Promise.all([browser?.close(), player?.kill()]);
+  await player?.kill();
   await close?.();
   rmSync(dataDir, { recursive: true, force: true });
 });
@@ -86,8 +84,7 @@ const openPlayer = () => startPlayer({ dataDir, env: { TVR_BASE: service.url } }
 
 /** A visitor opens the artist's page and presses the song. */
 async function listenOnSite(id: string): Promise<void> {
-  browser = await launchBrowser();
-  const page = await browser.newPage();
+  const page = await openTab();
   const asked = page.waitForResponse((answer) => answer.url().includes(`/a/${id}`) && answer.ok());
   await page.goto(site.url);
   await page.click(`.tvr-track[data-id="${id}"] .tvr-track-title`);

@@ -1,6 +1,7 @@
 // The artist site's page and every tab of its admin screen, in the languages that need the most room.
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AdminSite, openAdminSite } from '../app/site/public/_app/admin/testing/adminsite.ts';
+import { leaveTab } from '../local/tabs.ts';
 import { LANGUAGES, LEAST, misfits, PHONE, textsOf, WIDE } from './misfits.ts';
 
 const SIZES = [WIDE, LEAST, PHONE];
@@ -18,7 +19,7 @@ test.concurrent.each(LANGUAGES)('%s', async (locale) => {
   await login.goto(admin.site.url);
   await login.locator('.tvr-track-title').first().click();
   faults.push(...(await misfits(login, 'visitor page', texts, SIZES)));
-  await login.close();
+  await leaveTab(login);
 
   const page = await admin.open('#site', { locale });
   const tabs = await page.locator('#tabs a').evaluateAll((links) => links.map((link) => link.getAttribute('href')!));
@@ -30,6 +31,6 @@ test.concurrent.each(LANGUAGES)('%s', async (locale) => {
     });
     faults.push(...(await misfits(page, tab, texts, SIZES)));
   }
-  await page.close();
+  await leaveTab(page);
   expect(faults).toEqual([]);
 });

@@ -85,6 +85,22 @@ test('what is queued or changed while a batch is under way stays for the next', 
   expect(onDisk()).toMatchObject({ plays: [{ track_id: 99, played_seconds: 50 }], likes: { 5: false }, session: 't1' });
 });
 
+test('whoever wants everything sent gets that, whatever a send under way has left', async () => {
+  const nobody = { session: 'n', plays: plays(1) };
+  const box = await started({ device: DEVICE, session: 't', member: 'ann', plays: plays(2), left: { '': nobody } });
+  let answer: Promise<unknown> | undefined;
+  service.answer = async (call) => {
+    if (call.body.session === 'n') {
+      await ask('queuePlay', { track_id: 99, played_seconds: 50, source: 'chart' });
+      answer = ask('sendNow');
+    }
+    return counting(call);
+  };
+  expect(await box.sendBox()).toEqual({ ok: true, sent: 3, counted: 3 });
+  expect(await answer).toEqual({ ok: true, sent: 4, counted: 4 });
+  expect(box.pending()).toBe(0);
+});
+
 test.each([
   ['no answer', () => Promise.reject(new Error('timeout')), 'timeout'],
   ['an error page', () => ({ status: 502, body: '<html>' }), 'batch 502'],

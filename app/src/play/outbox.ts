@@ -139,6 +139,15 @@ export function sendBox(): Promise<SendResult> {
   return running;
 }
 
+/** A send that is under way may have missed what came last. */
+async function sendNow(): Promise<SendResult> {
+  const before = await running;
+  if (before && (!before.ok || pending() === 0)) return before;
+  const rest = await sendBox();
+  if (!before || !rest.ok) return rest;
+  return { ok: true, sent: before.sent + rest.sent, counted: before.counted + rest.counted };
+}
+
 async function send(): Promise<SendResult> {
   const sender = listener;
   const result = await sendAll(sender).catch((error) => ({ ok: false as const, error: messageOf(error) }));
@@ -338,7 +347,7 @@ handle('queueLike', (trackId, liked) => {
   changed();
 });
 
-handle('sendNow', sendBox);
+handle('sendNow', sendNow);
 
 onSettings((patch) => {
   if ('sendEvery' in patch && timer) startTimer();

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { leaveTab } from '../../../../local/tabs.ts';
 import { openTestSite, soon, type TestSite } from './testing/testsite.ts';
 
 const GERMAN = {
@@ -33,5 +34,5 @@ test.each([
   expect(await page.locator('h1').textContent()).toBe(title);
   expect(await page.locator('p').textContent()).toBe(body);
   expect(await page.evaluate(() => localStorage.length)).toBe(0);
-  await page.context().close();
+  await leaveTab(page);
 });

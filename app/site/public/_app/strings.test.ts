@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { leaveTab } from '../../../../local/tabs.ts';
 import type { TextParams } from '../../../common/texts.ts';
 import en from './lang/en.json';
 import type { SiteError } from './shared/tvr.ts';
@@ -88,7 +89,7 @@ test('looking texts up', async () => {
     return texts;
   }, CASES);
   expect(found).toEqual(CASES.map(([name, , , text]) => [name, text]));
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('the language that a page begins with', async () => {
@@ -111,7 +112,7 @@ test('the language that a page begins with', async () => {
     cases,
   );
   expect(picked).toEqual(cases.map(([, , , lang]) => lang));
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('a language pack that never arrives leaves the page in English', async () => {
@@ -138,7 +139,7 @@ test('a language pack that never arrives leaves the page in English', async () =
   expect(await page.evaluate(() => TVR.loadLang('fr'))).toBe(false);
   expect(await page.evaluate(() => TVR.loadLang('fr'))).toBe(false);
   expect(await page.locator('script[src*="/lang/fr.js"]').count()).toBe(2);
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('choosing a language', async () => {
@@ -156,7 +157,7 @@ test('choosing a language', async () => {
   await soon(() => select.inputValue()).toBe('en');
   expect(await page.evaluate(() => localStorage.getItem('tvr_lang'))).toBe('ko');
   expect(await page.locator('body').textContent()).toContain('againagain');
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('a visitor from Korea reads Korean, after one request for texts', async () => {
@@ -165,5 +166,5 @@ test('a visitor from Korea reads Korean, after one request for texts', async () 
   await soon(() => page.locator('#tvr-menu').textContent()).toContain('홈');
   expect(await page.locator('html').getAttribute('lang')).toBe('ko');
   expect(site.line.asked.filter((one) => one.includes('/lang'))).toEqual(['GET /_app/lang/ko.js?v=21']);
-  await page.context().close();
+  await leaveTab(page);
 });

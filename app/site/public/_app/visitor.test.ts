@@ -2,6 +2,7 @@
 import type { Page, Route } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { addAlbum, expectOk } from '../../../../local/site/seed.ts';
+import { leaveTab } from '../../../../local/tabs.ts';
 import { html } from '../../../common/html.ts';
 import { SERVICE_ORIGIN } from '../../../common/service.ts';
 import type { PageData } from '../../src/page/pagedata-types.ts';
@@ -329,7 +330,7 @@ test('a mistyped address shows the site itself, with the way home', async () => 
   await page.getByRole('link', { name: 'Go to home' }).click();
   await page.locator('.tvr-view-home-tracks').waitFor();
   expect(new URL(page.url()).pathname).toBe('/');
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('titles stay texts in every view', async () => {
@@ -540,7 +541,7 @@ async function visit(
     async prepare(page) {
       page.on('pageerror', ({ stack }) => errors.push(String(stack)));
       onTestFinished(async () => {
-        await page.context().close();
+        await leaveTab(page);
         expect(errors).toEqual([]);
       });
       await prepare?.(page);

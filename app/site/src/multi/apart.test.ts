@@ -1,11 +1,11 @@
 // Two sites of one deployment whose names begin alike, with the same artist and a song under the same key: whatever a request
 // brings along, it only ever reaches the one that it is for.
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchBrowser } from '../../../../local/browser.ts';
 import type { Service } from '../../../../local/service/index.ts';
 import type { Client, Site } from '../../../../local/site/index.ts';
 import { type ReadySite, readySite } from '../../../../local/site/ready.ts';
 import { addSite, expectOk } from '../../../../local/site/seed.ts';
+import { openTab } from '../../../../local/tabs.ts';
 
 const SITES = ['wind', 'wind-2'];
 const OLD = '2026-01-01T00:00:00Z';
@@ -85,37 +85,32 @@ test('a page that a browser keeps of one site is not taken for that of another',
 });
 
 test('a tab stays with its site when the next one turns to another', async () => {
-  const browser = await launchBrowser();
-  try {
-    const context = await browser.newContext();
-    await context.addCookies([...artist.cookies].map(([name, value]) => ({ name, value, url: site.url })));
-    const open = async (path: string, ready: string) => {
-      const page = await context.newPage();
-      await page.goto(site.url + path);
-      await page.locator(ready).first().waitFor();
-      return page;
-    };
-    const admin = await open('/s/wind/admin/#site', '#si-desc');
-    const page = await open('/s/wind/', '.tvr-track[data-id=t_wind]');
-    await open('/s/wind-2/', '.tvr-track');
+  const context = (await openTab()).context();
+  await context.addCookies([...artist.cookies].map(([name, value]) => ({ name, value, url: site.url })));
+  const open = async (path: string, ready: string) => {
+    const page = await context.newPage();
+    await page.goto(site.url + path);
+    await page.locator(ready).first().waitFor();
+    return page;
+  };
+  const admin = await open('/s/wind/admin/#site', '#si-desc');
+  const page = await open('/s/wind/', '.tvr-track[data-id=t_wind]');
+  await open('/s/wind-2/', '.tvr-track');
 
-    const heard = page.waitForResponse((answer) => answer.url().includes('/a/t_wind'));
-    await page.click('.tvr-track[data-id=t_wind] .tvr-track-title');
-    expect((await heard).ok()).toBe(true);
-    const saved = admin.waitForResponse((answer) => answer.request().method() === 'PUT');
-    await admin.fill('#si-desc', 'Said in the tab of wind');
-    await admin.click('#site-form .btn');
-    expect((await saved).ok()).toBe(true);
-    const said = SITES.map(async (name) => (await artist.get(`/s/${name}/api/admin/state`)).json.site.description);
-    expect(await Promise.all(said)).toEqual(['Said in the tab of wind', '']);
+  const heard = page.waitForResponse((answer) => answer.url().includes('/a/t_wind'));
+  await page.click('.tvr-track[data-id=t_wind] .tvr-track-title');
+  expect((await heard).ok()).toBe(true);
+  const saved = admin.waitForResponse((answer) => answer.request().method() === 'PUT');
+  await admin.fill('#si-desc', 'Said in the tab of wind');
+  await admin.click('#site-form .btn');
+  expect((await saved).ok()).toBe(true);
+  const said = SITES.map(async (name) => (await artist.get(`/s/${name}/api/admin/state`)).json.site.description);
+  expect(await Promise.all(said)).toEqual(['Said in the tab of wind', '']);
 
-    // Here all tabs always have the focus, so that nobody returns to one.
-    await page.evaluate("dispatchEvent(new Event('focus'))");
-    await page.reload();
-    await page.locator('.tvr-track[data-id=t_wind]').first().waitFor();
-  } finally {
-    await browser.close();
-  }
+  // Here all tabs always have the focus, so that nobody returns to one.
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await page.reload();
+  await page.locator('.tvr-track[data-id=t_wind]').first().waitFor();
 });
 
 test('what the service or the artist signs for one site counts for no other', async () => {

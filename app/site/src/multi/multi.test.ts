@@ -2,12 +2,12 @@
 // of one site can be had through another.
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { launchBrowser } from '../../../../local/browser.ts';
 import { type Cloudflare, startCloudflare } from '../../../../local/cloudflare/index.ts';
 import { type Service, startService } from '../../../../local/service/index.ts';
 import { WHOLE } from '../../../../local/site/front.ts';
 import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
 import { addSite, addSong, expectOk, onSite } from '../../../../local/site/seed.ts';
+import { openTab } from '../../../../local/tabs.ts';
 import type { Registry } from './registry.ts';
 
 const ACCOUNT = { email: 'mia@example.com', password: 'abc123', cf_token: 'cf_token_of_mia_0123456789' };
@@ -216,21 +216,16 @@ describe('with an artist', () => {
         return id;
       }),
     );
-    const browser = await launchBrowser();
-    try {
-      const page = await browser.newPage();
-      await page.goto(`${site.url}/s/tide/song/${song}`);
-      expect(page.url()).toBe(`${site.url}/song/${song}`);
-      const cookies = await page.context().cookies();
-      expect(cookies.find(({ name }) => name === 'tvr_site')?.value).toBe('tide');
-      await page.getByText('Ebb').first().waitFor();
-      await page.goto(`${site.url}/s/tide`);
-      await page.waitForFunction('[...document.images].some((one) => one.src.includes("/i/") && one.naturalWidth > 0)');
-      expect(await page.getByText('Ebb').count()).toBeGreaterThan(0);
-      expect(await page.getByText('Elsewhere').count()).toBe(0);
-    } finally {
-      await browser.close();
-    }
+    const page = await openTab();
+    await page.goto(`${site.url}/s/tide/song/${song}`);
+    expect(page.url()).toBe(`${site.url}/song/${song}`);
+    const cookies = await page.context().cookies();
+    expect(cookies.find(({ name }) => name === 'tvr_site')?.value).toBe('tide');
+    await page.getByText('Ebb').first().waitFor();
+    await page.goto(`${site.url}/s/tide`);
+    await page.waitForFunction('[...document.images].some((one) => one.src.includes("/i/") && one.naturalWidth > 0)');
+    expect(await page.getByText('Ebb').count()).toBeGreaterThan(0);
+    expect(await page.getByText('Elsewhere').count()).toBe(0);
     // Programs read the page under the site's own address.
     const { text } = await site.client().get('/s/tide/');
     expect(text).toContain('"title":"Ebb"');

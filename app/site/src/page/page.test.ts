@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { launchBrowser } from '../../../../local/browser.ts';
 import { type Client, type Site, startSite } from '../../../../local/site/index.ts';
 import { loneSite } from '../../../../local/site/ready.ts';
 import { addAlbum, addSong, expectOk } from '../../../../local/site/seed.ts';
+import { openTab } from '../../../../local/tabs.ts';
 
 const LYRICS =
   '1\n00:00:01,000 --> 00:00:02,000\n<i>La</i>\n\n2\n00:00:02,000 --> 00:00:03,000\nLa\n\n3\n00:00:03,000 --> 00:00:04,000\n{\\an8}Café\n';
@@ -71,34 +71,29 @@ test('titles are texts wherever they stand', async () => {
   expectOk(await put('menus', { menus: [{ id: 'm', main: 'lofi', label: '{{content}}</nav>' }] }));
   expectOk(await put('site', { name: '{{menu}} $&', footer: '© {year} {{footer}} <b>' }));
 
-  const browser = await launchBrowser();
-  try {
-    const page = await browser.newPage({ javaScriptEnabled: false });
-    const texts = (selector: string) => page.locator(selector).allTextContents();
-    // The pages are read here, not looked at.
-    await page.route('**/_app/**', (route) => route.abort());
-    await page.goto(site.url);
-    expect((await texts('.tvr-ssr-link')).sort()).toEqual([...TITLES].sort());
-    expect(await texts('.tvr-menu-item')).toEqual(['Home', '{{content}}</nav>', 'Albums', 'Guestbook']);
-    expect(await texts('.tvr-hero-name')).toEqual(['{{menu}} $&']);
-    expect(await texts('.tvr-footer-text')).toEqual([`© ${new Date().getUTCFullYear()} {{footer}} <b>`]);
-    const data = dataOf(await page.content());
-    expect(data.tracks.map(({ title }: { title: string }) => title).sort()).toEqual([...TITLES].sort());
+  const page = await openTab({ javaScriptEnabled: false });
+  const texts = (selector: string) => page.locator(selector).allTextContents();
+  // The pages are read here, not looked at.
+  await page.route('**/_app/**', (route) => route.abort());
+  await page.goto(site.url);
+  expect((await texts('.tvr-ssr-link')).sort()).toEqual([...TITLES].sort());
+  expect(await texts('.tvr-menu-item')).toEqual(['Home', '{{content}}</nav>', 'Albums', 'Guestbook']);
+  expect(await texts('.tvr-hero-name')).toEqual(['{{menu}} $&']);
+  expect(await texts('.tvr-footer-text')).toEqual([`© ${new Date().getUTCFullYear()} {{footer}} <b>`]);
+  const data = dataOf(await page.content());
+  expect(data.tracks.map(({ title }: { title: string }) => title).sort()).toEqual([...TITLES].sort());
 
-    // Without scripts the whole site can be read by its links alone.
-    await page.click('.tvr-album');
-    await page.waitForURL(`${site.url}/album/${album}`);
-    for (const [i, id] of ids.entries()) {
-      await page.goto(`${site.url}/album/${album}`);
-      await page.locator('.tvr-ssr-link').nth(i).click();
-      await page.waitForURL(`${site.url}/song/${id}`);
-      expect(await texts('.tvr-song-title')).toEqual([TITLES[i]]);
-      expect(await page.title()).toBe(`${TITLES[i]} — ${TITLES[i]} | {{menu}} $&`);
-      const graph = JSON.parse((await texts('script[type="application/ld+json"]'))[0]!)['@graph'];
-      expect(graph[0].name).toBe(TITLES[i]);
-    }
-  } finally {
-    await browser.close();
+  // Without scripts the whole site can be read by its links alone.
+  await page.click('.tvr-album');
+  await page.waitForURL(`${site.url}/album/${album}`);
+  for (const [i, id] of ids.entries()) {
+    await page.goto(`${site.url}/album/${album}`);
+    await page.locator('.tvr-ssr-link').nth(i).click();
+    await page.waitForURL(`${site.url}/song/${id}`);
+    expect(await texts('.tvr-song-title')).toEqual([TITLES[i]]);
+    expect(await page.title()).toBe(`${TITLES[i]} — ${TITLES[i]} | {{menu}} $&`);
+    const graph = JSON.parse((await texts('script[type="application/ld+json"]'))[0]!)['@graph'];
+    expect(graph[0].name).toBe(TITLES[i]);
   }
   for (const id of ids) expectOk(await artist.ask('DELETE', `/api/admin/tracks/${id}`));
 });

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import { launchBrowser } from '../../../../local/browser.ts';
 import { tone } from '../../../../local/mp3.ts';
 import type { Service } from '../../../../local/service/index.ts';
 import type { Client, Site } from '../../../../local/site/index.ts';
 import { readySite } from '../../../../local/site/ready.ts';
 import { addAlbum, addSong, expectOk } from '../../../../local/site/seed.ts';
+import { openTab } from '../../../../local/tabs.ts';
 import type { Env } from '../common/env.ts';
 import { type Album, type Database, loadDb, releaseTracks, type Track } from '../store/db.ts';
 import { workContext } from '../testing/context.ts';
@@ -57,22 +57,17 @@ type Player = EventTarget & { currentTime: number; duration: number; play(): Pro
 
 /** Opens a song in the browser, jumps to a place and lets it play on from there. */
 async function listen(address: string, place: number): Promise<{ duration: number; at: number }> {
-  const browser = await launchBrowser();
-  try {
-    const page = await browser.newPage();
-    await page.goto(`${site.url}/api/version`);
-    await page.setContent(`<audio src="${address}"></audio>`);
-    return await page.locator('audio').evaluate(async (audio: Player, place) => {
-      const event = (name: string) => new Promise((resolve) => audio.addEventListener(name, resolve, { once: true }));
-      await audio.play();
-      audio.currentTime = place;
-      await event('seeked');
-      while (audio.currentTime <= place) await event('timeupdate');
-      return { duration: audio.duration, at: audio.currentTime };
-    }, place);
-  } finally {
-    await browser.close();
-  }
+  const page = await openTab();
+  await page.goto(`${site.url}/api/version`);
+  await page.setContent(`<audio src="${address}"></audio>`);
+  return await page.locator('audio').evaluate(async (audio: Player, place) => {
+    const event = (name: string) => new Promise((resolve) => audio.addEventListener(name, resolve, { once: true }));
+    await audio.play();
+    audio.currentTime = place;
+    await event('seeked');
+    while (audio.currentTime <= place) await event('timeupdate');
+    return { duration: audio.duration, at: audio.currentTime };
+  }, place);
 }
 
 describe('the catalog', () => {

@@ -21,9 +21,9 @@ import { tmpdir } from 'node:os';
 import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import type { Browser, Page, Route } from 'playwright-core';
-import { launchBrowser } from '../../../../local/browser.ts';
+import type { Page, Route } from 'playwright-core';
 import { generateSnapshot } from '../../../../local/demo/catalog.ts';
+import { leaveTab, openTab } from '../../../../local/tabs.ts';
 import { LANGUAGES } from '../../../common/languages.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
 import { type Events, type Requests, TABLE } from '../../bridge/table.ts';
@@ -94,28 +94,17 @@ export function demoCatalog(tracks = 600, now: string | number = '2026-03-14T21:
   });
 }
 
-let browser: Promise<Browser> | undefined;
-if (process.env['VITEST']) (await import('vitest')).afterAll(closeBrowser);
-
-/** Ends the shared browser. Tests needn't call it, scripts do. */
-export async function closeBrowser(): Promise<void> {
-  await (await browser)?.close();
-  browser = undefined;
-}
+/** Programs that stand in for the page's own, bundled once. */
+const bundles = new Map<string, Promise<string>>();
 
 export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
-  browser ??= launchBrowser({
-    // Scroll bars take room in the program, so they do here.
-    ignoreDefaultArgs: ['--hide-scrollbars'],
-  });
   const [width, height] = options.size ?? [1440, 900];
-  const context = await (await browser).newContext({
+  const page = await openTab({
     viewport: { width, height },
     locale: 'en-US',
     timezoneId: options.timezone ?? 'UTC',
     reducedMotion: options.reducedMotion ? 'reduce' : 'no-preference',
   });
-  const page = await context.newPage();
   if (options.now !== undefined) await page.clock.install({ time: options.now });
 
   const errors: string[] = [];
@@ -129,18 +118,10 @@ export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
     'https://art.test/': join(ROOT, 'local/demo/art'),
     ...options.files,
   };
-  await context.route('**', (route) => serve(route, folders));
+  await page.route('**', (route) => serve(route, folders));
   if (options.entry) {
-    const { outputFiles } = await build({
-      entryPoints: [fileURLToPath(options.entry)],
-      bundle: true,
-      write: false,
-      format: 'iife',
-      target: 'chrome130',
-    });
-    await context.route(`${PAGE}app.js`, (route) =>
-      route.fulfill({ contentType: 'text/javascript', body: outputFiles[0]!.text }),
-    );
+    const body = await bundled(options.entry);
+    await page.route(`${PAGE}app.js`, (route) => route.fulfill({ contentType: 'text/javascript', body }));
   }
 
   const asked: { name: string; args: unknown[] }[] = [];
@@ -194,10 +175,25 @@ export async function openPage(options: PageOptions = {}): Promise<OpenPage> {
       await page.screenshot({ path: file });
     },
     async close() {
-      await context.close();
+      await leaveTab(page);
       if (errors.length) throw new Error(`The page met errors:\n${errors.join('\n')}`);
     },
   };
+}
+
+function bundled(entry: URL): Promise<string> {
+  let bundle = bundles.get(entry.href);
+  if (!bundle) {
+    bundle = build({
+      entryPoints: [fileURLToPath(entry)],
+      bundle: true,
+      write: false,
+      format: 'iife',
+      target: 'chrome130',
+    }).then(({ outputFiles }) => outputFiles[0]!.text);
+    bundles.set(entry.href, bundle);
+  }
+  return bundle;
 }
 
 /** A value on its way into the page: its text, or the number under which the page has put down a long one. */

@@ -5,10 +5,10 @@
 //   await player.play(3);                                         // presses the third song of the table
 //
 // The songs play, but sixteen times as slowly: they go on when the test says so, however long a busy machine takes.
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import { tone } from '../../../../local/mp3.ts';
 import { type Service, startService } from '../../../../local/service/index.ts';
 import type { Snapshot } from '../../../common/snapshot.ts';
@@ -16,9 +16,6 @@ import { type OpenPage, openPage, type PageOptions } from './harness.ts';
 import type { Player } from './playpage.ts';
 
 declare const player: Player;
-
-/** Music takes its time, on a busy machine even more. */
-vi.setConfig({ testTimeout: 180_000 });
 
 const SECONDS = 40;
 /** The slowest that there is. */
@@ -36,7 +33,6 @@ writeFileSync(
   join(folder, 'pieces.json'),
   JSON.stringify(Object.entries(lyrics).map(([id, words]) => ({ id, lyrics: words }))),
 );
-afterAll(() => rmSync(folder, { recursive: true }));
 
 export type Playing = OpenPage & {
   service: Service;

@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { account, type Cloudflare, startCloudflare } from '../../../../../local/cloudflare/index.ts';
 import { adminPass } from '../../../../../local/service/tokens.ts';
 import { type Site, startSite } from '../../../../../local/site/index.ts';
+import { leaveTab } from '../../../../../local/tabs.ts';
 import english from '../lang/en.json';
 import adminEnglish from '../lang-admin/en.json';
 import { soon } from '../testing/testsite.ts';
@@ -182,7 +183,7 @@ test('a service that is silent holds nobody up', async () => {
   expect(await page.evaluate(() => TVR.admin.gName(TVR.admin.S.mains[0]!))).toBe('Pop');
   await page.locator('#genre-note').waitFor();
   answers();
-  await page.context().close();
+  await leaveTab(page);
 });
 
 /** What the page asks for is given up in a quarter of the time, which is still longer than the screen waits for it. */

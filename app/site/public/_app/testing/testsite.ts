@@ -6,11 +6,11 @@ import { createServer, request, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
-import { launchBrowser } from '../../../../../local/browser.ts';
 import { tone } from '../../../../../local/mp3.ts';
 import type { Client, Site } from '../../../../../local/site/index.ts';
 import { loneSite } from '../../../../../local/site/ready.ts';
 import { addSong, expectOk } from '../../../../../local/site/seed.ts';
+import { openTab } from '../../../../../local/tabs.ts';
 
 /** The site counts no plays of robots, and Chromium without a window calls itself one. */
 const AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36';
@@ -76,27 +76,24 @@ export async function openTestSite(
   await albums?.(artist, ids);
   expectOk(await artist.ask('POST', '/api/admin/commit'));
   const line = await openLine(site.url);
-  const browser = await launchBrowser();
   return {
     site,
     artist,
     songs: ids,
     line,
     async open(path, { phone = false, prepare, ...options } = {}) {
-      const context = await browser.newContext({
+      const page = await openTab({
         userAgent: AGENT,
         locale: 'en-US',
         viewport: phone ? { width: 390, height: 844 } : { width: 1440, height: 900 },
         hasTouch: phone,
         ...options,
       });
-      const page = await context.newPage();
       await prepare?.(page);
       await page.goto(line.url + path);
       return page;
     },
     async close() {
-      await browser.close();
       line.close();
       await site.stop();
     },

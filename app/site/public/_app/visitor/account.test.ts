@@ -1,6 +1,7 @@
 // The artist's corner on the visitor page, in a real browser on a real site.
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTab } from '../../../../../local/tabs.ts';
 import { type AdminSite, openAdminSite } from '../admin/testing/adminsite.ts';
 import { faultsOf } from '../admin/testing/looks.ts';
 
@@ -16,11 +17,10 @@ const soon = <T>(get: () => T | Promise<T>) => expect.poll(get, { timeout: 30_00
 /** A visitor's page, with the paths of what it asked of the site's accounts. */
 async function openPage({ loggedIn = false, phone = false } = {}): Promise<{ page: Page; asked: string[] }> {
   const viewport = phone ? { width: 390, height: 844 } : { width: 1280, height: 800 };
-  const context = await admin.browser.newContext({ locale: 'en-US', viewport });
+  const page = await openTab({ locale: 'en-US', viewport });
   const { url } = admin.site;
   const cookies = [...admin.artist.cookies].map(([name, value]) => ({ name, value, url }));
-  if (loggedIn) await context.addCookies(cookies);
-  const page = await context.newPage();
+  if (loggedIn) await page.context().addCookies(cookies);
   const asked: string[] = [];
   page.on('request', (request) => {
     const { pathname } = new URL(request.url());

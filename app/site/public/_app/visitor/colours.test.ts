@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, test } from 'vitest';
 import { expectOk } from '../../../../../local/site/seed.ts';
+import { leaveTab } from '../../../../../local/tabs.ts';
 import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 
 /** Left and right. */
@@ -43,5 +44,5 @@ test('the light behind a song has the colours of its cover, going over into each
       });
     });
   await soon(light).toEqual(['red', 'both', 'blue']);
-  await page.context().close();
+  await leaveTab(page);
 });

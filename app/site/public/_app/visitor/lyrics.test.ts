@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { leaveTab } from '../../../../../local/tabs.ts';
 import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 import { srtText } from './lyrics.ts';
 
@@ -85,7 +86,7 @@ test('the window with a song’s lyrics', async () => {
   await open('Two & <b>more</b>');
   await soon(() => text.textContent()).toBe('Goodbye & "more" world\nAgain');
   expect(await dialog.getByRole('heading').textContent()).toBe('Lyrics · Two & <b>more</b>');
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('on a phone Back closes what lies over the page first', async () => {
@@ -114,5 +115,5 @@ test('on a phone Back closes what lies over the page first', async () => {
   await full.waitFor({ state: 'hidden' });
   await page.goBack();
   expect(new URL(page.url()).pathname).toBe('/songs');
-  await page.context().close();
+  await leaveTab(page);
 });

@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { addAlbum, expectOk } from '../../../../../local/site/seed.ts';
+import { leaveTab } from '../../../../../local/tabs.ts';
 import type {} from '../shared/tvr.ts';
 import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 
@@ -91,7 +92,7 @@ describe.concurrent('on its way', () => {
     expect(await current(page)).toBe(all[24]);
     await bar(page, 'Play').click();
     expect(await current(page)).toBe(all[0]);
-    await page.context().close();
+    await leaveTab(page);
   });
 
   test('without a network the player waits for it', async () => {
@@ -111,7 +112,7 @@ describe.concurrent('on its way', () => {
     await heard(page, 1);
     expect(await current(page)).toBe(first);
     expect(await isBusy()).toBe('false');
-    await page.context().close();
+    await leaveTab(page);
   });
 
   test('a song that was paused while the network was gone stays paused', async () => {
@@ -132,7 +133,7 @@ describe.concurrent('on its way', () => {
     expect(await bar(page, 'Play').count()).toBe(1);
     await bar(page, 'Play').click();
     await heard(page, 1);
-    await page.context().close();
+    await leaveTab(page);
   });
 
   test('places in a song, and the media keys', async () => {
@@ -184,7 +185,7 @@ describe.concurrent('on its way', () => {
     await heard(page, 1);
     await seek(page).fill('990');
     await soon(() => current(page)).toBe(names[8]);
-    await page.context().close();
+    await leaveTab(page);
   });
 
   test('the menu of a song puts it behind the current one', async () => {
@@ -214,7 +215,7 @@ describe.concurrent('on its way', () => {
     expect(await isFocused(more)).toBe(true);
     await choose(2, 'Song page');
     expect(await page.locator('h1').last().textContent()).toBe(names[2]);
-    await page.context().close();
+    await leaveTab(page);
   });
 
   test('the volume is remembered', async () => {
@@ -230,7 +231,7 @@ describe.concurrent('on its way', () => {
     expect(await slider.inputValue()).toBe('0');
     await bar(page, 'Unmute').click();
     expect(await slider.inputValue()).toBe('35');
-    await page.context().close();
+    await leaveTab(page);
   });
 
   test('the player in full on a phone', async () => {
@@ -265,7 +266,7 @@ describe.concurrent('on its way', () => {
     await page.setViewportSize({ width: 1000, height: 700 });
     await art.click();
     expect(await full.count()).toBe(0);
-    await page.context().close();
+    await leaveTab(page);
   });
 });
 
@@ -320,7 +321,7 @@ test('a broken connection: the song goes on where it stopped', async () => {
   await heard(page, broken + 2);
   const times = await shown.jsonValue();
   expect(times).toEqual(times.toSorted());
-  await page.context().close();
+  await leaveTab(page);
 });
 
 // The last one, since it takes songs away.
@@ -341,5 +342,5 @@ test('songs that have gone are skipped, but not for ever', async () => {
   await bar(page, 'Next').click();
   await stops();
   expect([await current(page), await notice(page)]).toEqual([names[6], UNAVAILABLE]);
-  await page.context().close();
+  await leaveTab(page);
 });

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { expectOk } from '../../../../../local/site/seed.ts';
+import { leaveTab } from '../../../../../local/tabs.ts';
 import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 
 const COVERS = ['#fff', '#000', '#0f0'];
@@ -45,7 +46,7 @@ test('Back and a reload lead to the same place in a long list', async () => {
   await page.reload();
   await page.waitForSelector('.tvr-list');
   await soon(() => place(page)).toEqual(before);
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('whoever reads before the script has come stays where they are', async () => {
@@ -65,7 +66,7 @@ test('whoever reads before the script has come stays where they are', async () =
   come();
   await page.waitForSelector('.tvr-list');
   expect(await place(page)).toEqual(before);
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test.each(['dark', 'light'])('texts of a song page read on every cover in the skin %s', async (skin) => {
@@ -92,7 +93,7 @@ test.each(['dark', 'light'])('texts of a song page read on every cover in the sk
     }
   }
   expect(poor).toEqual([]);
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('on a phone everything is high enough for a finger', async () => {
@@ -113,7 +114,7 @@ test('on a phone everything is high enough for a finger', async () => {
     }, FINGER);
     expect(low).toEqual([]);
   }
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('the player in full has its buttons in sight on low screens', async () => {
@@ -137,7 +138,7 @@ test('the player in full has its buttons in sight on low screens', async () => {
     expect(places.length).toBeGreaterThan(4);
     expect(Math.min(...places.flatMap((sides) => Object.values(sides)))).toBeGreaterThanOrEqual(-HAIR);
   }
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('the parts of a page stand as the skin wrote them, and the footer at the foot of the window', async () => {
@@ -149,7 +150,7 @@ test('the parts of a page stand as the skin wrote them, and the footer at the fo
     .evaluateAll((parts) => parts.map((part) => Math.round(part.getBoundingClientRect().bottom)));
   expect(edges).toEqual(edges.toSorted((a, b) => a - b));
   expect(edges.at(-1)).toBe(900);
-  await page.context().close();
+  await leaveTab(page);
 });
 
 /** Of each text in the window to the lightest or darkest point behind it. */

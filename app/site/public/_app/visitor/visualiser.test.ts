@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { leaveTab } from '../../../../../local/tabs.ts';
 import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 import { bandsOf } from './visualiser.ts';
 
@@ -44,21 +45,21 @@ test('the bars follow what is really heard, and rest with it', async () => {
   await soon(() => highest(page)).toBeLessThan(3);
   await play(page, 'Low');
   await soon(() => bars(page)).toEqual(new Array(7).fill(0.12));
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('on an iPhone they move by themselves', async () => {
   const page = await site.open('/songs', { userAgent: IPHONE });
   await play(page, 'High');
   await soon(async () => Math.min(...(await bars(page)))).toBeGreaterThan(0.2);
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('for visitors who want no motion they stand still', async () => {
   const page = await site.open('/songs', { reducedMotion: 'reduce' });
   await play(page, 'High');
   await soon(() => bars(page)).toEqual([0.3, 0.5, 0.38, 0.6, 0.44, 0.52, 0.34]);
-  await page.context().close();
+  await leaveTab(page);
 });
 
 test('a song that begins while the page is hidden isn’t analysed', async () => {
@@ -89,5 +90,5 @@ test('a song that begins while the page is hidden isn’t analysed', async () =>
   await hide(false);
   await page.locator('.tvr-track').first().click();
   expect(await page.evaluate(() => (window as unknown as { played: number[] }).played)).toEqual([0, 1, 0]);
-  await page.context().close();
+  await leaveTab(page);
 });

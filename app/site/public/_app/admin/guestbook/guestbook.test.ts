@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { expectOk } from '../../../../../../local/site/seed.ts';
+import { openTab } from '../../../../../../local/tabs.ts';
 import { MESSAGES } from '../../../../../common/testing/messages.ts';
 import { soon } from '../../testing/testsite.ts';
 import { type AdminSite, notice, openAdminSite } from '../testing/adminsite.ts';
@@ -14,8 +15,7 @@ let visitor: Page;
 
 beforeAll(async () => {
   admin = await openAdminSite({ songs: [{ title: 'Rain' }, { title: 'Snow' }] });
-  const context = await admin.browser.newContext({ locale: 'en-US' });
-  visitor = await context.newPage();
+  visitor = await openTab({ locale: 'en-US' });
   await visitor.goto(`${admin.site.url}/#/gb`);
 });
 afterEach(() => admin.rest());

@@ -111,7 +111,9 @@ function place(): void {
     const isThere = element.checkVisibility({ visibilityProperty: true });
     const { x, y } = isThere ? spotOf(element, button) : { x: 0, y: 0 };
     const now = button.getBoundingClientRect();
-    return { style: button.style, isThere, left: button.offsetLeft + x - now.x, top: button.offsetTop + y - now.y };
+    const { style } = button;
+    const [left, top] = [style.left, style.top].map((set) => Number.parseFloat(set) || 0) as [number, number];
+    return { style, isThere, left: left + x - now.x, top: top + y - now.y };
   });
   for (const { style, isThere, left, top } of moves) {
     style.visibility = isThere ? '' : 'hidden';

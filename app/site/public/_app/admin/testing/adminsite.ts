@@ -10,8 +10,8 @@
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import type { BrowserContextOptions, Page } from 'playwright-core';
-import { launchBrowser } from '../../../../../../local/browser.ts';
 import { type ReadyOptions, readySite } from '../../../../../../local/site/ready.ts';
+import { leaveTab, openTab } from '../../../../../../local/tabs.ts';
 import { soon } from '../../testing/testsite.ts';
 
 /** The page has settled on one of its screens; the admin screen has its tab in it. */
@@ -31,30 +31,23 @@ export type OpenOptions = BrowserContextOptions & {
   loggedOut?: boolean;
   /** Another address than that of the admin screen. */
   at?: string;
-  /** Runs before the page is asked for: routes, listeners. A page with a script of its own has to be closed after use. */
+  /** Runs before the page is asked for: routes, listeners, scripts. */
   prepare?: (page: Page) => Promise<unknown>;
 };
 
 export async function openAdminSite(options: ReadyOptions = {}) {
-  const [ready, browser] = await Promise.all([readySite(options), launchBrowser()]);
+  const ready = await readySite(options);
   const { url } = ready.site;
-  /** Pages that wait for a test, by how they were opened. One that is loaded anew takes a third of what a new one does. */
-  const resting = new Map<string, Page[]>();
-  let inUse: { page: Page; way: string }[] = [];
+  let pages: Page[] = [];
   return {
     ...ready,
-    browser,
     /** Each page has a browser profile of its own: two of them are two windows on two computers. */
     async open(hash = '', options: OpenOptions = {}): Promise<Page> {
-      const { phone = false, loggedOut = false, at = `${url}/admin/`, prepare, viewport, ...more } = options;
-      const way = JSON.stringify([phone, more]);
-      let page = resting.get(way)?.pop();
-      if (!page) {
-        page = await browser.newPage({ locale: 'en-US', hasTouch: phone, reducedMotion: 'reduce', ...more });
-        await page.addInitScript(keepNotices);
-      }
-      inUse.push({ page, way });
-      await page.setViewportSize(viewport ?? (phone ? { width: 390, height: 844 } : { width: 1440, height: 900 }));
+      const { phone = false, loggedOut = false, at = `${url}/admin/`, prepare, ...more } = options;
+      const viewport = phone ? { width: 390, height: 844 } : { width: 1440, height: 900 };
+      const page = await openTab({ locale: 'en-US', hasTouch: phone, reducedMotion: 'reduce', viewport, ...more });
+      pages.push(page);
+      await page.addInitScript(keepNotices);
       const cookies = [...ready.artist.cookies].map(([name, value]) => ({ name, value, url }));
       if (!loggedOut) await page.context().addCookies(cookies);
       await prepare?.(page);
@@ -64,21 +57,8 @@ export async function openAdminSite(options: ReadyOptions = {}) {
     },
     /** The test is over. Its pages forget it and are there for the next. */
     async rest(): Promise<void> {
-      for (const { page, way } of inUse) {
-        if (page.isClosed()) continue;
-        for (const event of ['request', 'dialog']) page.removeAllListeners(event);
-        await page.unrouteAll({ behavior: 'ignoreErrors' });
-        await page.evaluate(() => localStorage.clear());
-        await page.goto('about:blank');
-        await page.context().setOffline(false);
-        await page.context().clearCookies();
-        resting.set(way, [...(resting.get(way) ?? []), page]);
-      }
-      inUse = [];
-    },
-    async close(): Promise<void> {
-      await browser.close();
-      await ready.close();
+      await Promise.all(pages.map(leaveTab));
+      pages = [];
     },
   };
 }
