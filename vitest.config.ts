@@ -5,12 +5,12 @@ import { BaseSequencer, type TestSpecification, type TestUserConfig } from 'vite
 /** These replace modules and settings, as most tests of the main process do, so each file has a process of its own. */
 const APART = ['app/src/!(renderer)/**/*.test.ts', 'app/src/renderer/frame/text.test.ts'];
 
-/** The long ones first, and those that take over the process of another one together. */
+/** The long ones first, and last those that take over the process of another one. */
 class Order extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const sorted = await super.sort(files);
     const shares = ({ project }: TestSpecification) => Number(project.name === 'together');
-    return sorted.sort((a, b) => shares(b) - shares(a));
+    return sorted.sort((a, b) => shares(a) - shares(b));
   }
 }
 

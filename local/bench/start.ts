@@ -31,7 +31,8 @@ export async function measureStart(tracks: number): Promise<Row[]> {
 async function openOnce(dataDir: string, base: string): Promise<{ seen: number; whole: number }> {
   const before = Date.now();
   // The whole browser, as for a person: tests do with a smaller one.
-  const player = await startPlayer({ dataDir, env: { TVR_BASE: base, CHROMIUM: '' } });
+  // Node would first read the certificates that some computers name for their network.
+  const player = await startPlayer({ dataDir, env: { TVR_BASE: base, CHROMIUM: '', NODE_EXTRA_CA_CERTS: '' } });
   await player.page.waitFor('#sync:not(:empty)');
   const whole = Date.now();
   const seen = await player.page.evaluate(

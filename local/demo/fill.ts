@@ -97,6 +97,8 @@ async function introduce(client: Client, artist: DemoArtist, art: (name: string)
   if (banner) expectOk(await client.ask('PUT', '/api/admin/site/banner', readFileSync(art(banner)), WEBP));
   const headers = { ...WEBP, 'x-tvr-color': color };
   expectOk(await client.ask('PUT', '/api/admin/site/profile', readFileSync(art(profile)), headers));
+  const small = await sharp(art(profile)).resize(400, 400).webp({ quality: 88 }).toBuffer();
+  expectOk(await client.ask('PUT', '/api/admin/site/profile/small', small, WEBP));
   expectOk(await client.ask('PUT', '/api/admin/skin', { name: 'dark' }));
   expectOk(await client.ask('PUT', '/api/admin/menus', { menus }));
 }

@@ -83,7 +83,7 @@ function sprite(icons, packages) {
     const stroke = 'stroke="currentColor" stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round"';
     return `<symbol id="${id}" viewBox="0 0 24 24" fill="${fill}" ${stroke}>${inside(join(lines, `${first}.svg`))}</symbol>`;
   });
-  return `<svg class="sprite" aria-hidden="true">${OWN.logo}${symbols.join('')}</svg>`;
+  return `<svg display="none">${OWN.logo}${symbols.join('')}</svg>`;
 }
 
 function inside(file) {

@@ -1,13 +1,9 @@
-// The first script of the page: loads the texts of the listener's language, with English behind them, and then the
-// program, which finds them in `I18N`.
+// The first script of the page: asks for the settings, which the program finds in `SETTINGS`, and loads the texts of the
+// listener's language beside the English ones, which the program finds in `I18N`.
 import type { Bridge } from '../bridge/table.ts';
 
-const { lang } = (globalThis as unknown as { tvr: Bridge }).tvr.settingsSync();
+const settings = (globalThis as unknown as { tvr: Bridge }).tvr.settingsSync();
+globalThis.SETTINGS = settings;
 globalThis.I18N = {};
-for (const name of new Set(['texts/en.js', `texts/${lang}.js`, 'app.js'])) {
-  const script = document.createElement('script');
-  script.src = name;
-  // They run in this order, whichever is there first.
-  script.async = false;
-  document.head.append(script);
-}
+// Only a script that stands in the document runs in its place: after this one, and before the program.
+if (settings.lang !== 'en') document.write(`<script defer src="texts/${settings.lang}.js"></script>`);

@@ -52,16 +52,24 @@ async function firstPictures(): Promise<void> {
   await Promise.race([seen, new Promise((resolve) => setTimeout(resolve, PICTURE_MS))]);
 }
 
-/** An observer is told of the frame while it is being made, and a message arrives when it is done. */
-function nextFrame(): Promise<unknown> {
+/** An observer is told of the frame while it is being made; in the task after that it is done. */
+async function nextFrame(): Promise<void> {
+  await new Promise<void>((resolve) => {
+    const observer = new IntersectionObserver(() => {
+      observer.disconnect();
+      resolve();
+    });
+    observer.observe(document.body);
+  });
+  await nextTask();
+}
+
+/** Whatever the visitor does meanwhile has its turn first. */
+function nextTask(): Promise<unknown> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = resolve;
-    const observer = new IntersectionObserver(() => {
-      observer.disconnect();
-      port2.postMessage('');
-    });
-    observer.observe(document.body);
+    port2.postMessage('');
   });
 }
 
@@ -103,6 +111,7 @@ function start(data: PageData): void {
 
 /** What the server drew stays until the visitor's language is there. */
 async function showFirstView(): Promise<void> {
+  await nextTask();
   await TVR.setLang(TVR.pickLang(page.data.site.default_lang));
   TVR.langSelect(languageBox(), () => render(true));
   renderFirst();

@@ -104,10 +104,20 @@ test('the pictures of the site', async () => {
   expect([tooHigh.status, tooHigh.json.error.code]).toEqual([422, 'err.image.size']);
   expect((await stored()).site.banner!.v).toBe(v);
 
+  // Visitors get the small portrait, and the large one as long as no small one belongs to it.
+  const seen = async () => (await sharp((await site.client().get('/p?s=s')).bytes).metadata()).width;
+  expect(await seen()).toBe(300);
+  expect((await upload('profile/small', await picture(200, 200))).status).toBe(200);
+  expect(await seen()).toBe(200);
+  await upload('profile', face);
+  expect(await seen()).toBe(300);
+  await upload('profile/small', await picture(200, 200));
+
   for (const which of ['banner', 'profile']) {
     expect((await artist.ask('DELETE', `/api/admin/site/${which}`)).status).toBe(200);
     expect(await site.bucket.head(`site/${which}`)).toBeNull();
   }
+  expect((await site.client().get('/p?s=s')).status).toBe(404);
   const { site: left } = await stored();
   expect([left.banner, left.profile_v]).toEqual([undefined, undefined]);
 });

@@ -79,6 +79,7 @@ export const settingsRoutes: Route<AdminCall>[] = [
   ['PUT', '/api/admin/site', adminSite],
   ['PUT DELETE', '/api/admin/site/banner', (call) => siteImage(call, 'banner')],
   ['PUT DELETE', '/api/admin/site/profile', (call) => siteImage(call, 'profile')],
+  ['PUT', '/api/admin/site/profile/small', smallProfile],
 ];
 
 /** Changes the settings that are sent and no others, all of them or none. */
@@ -118,13 +119,22 @@ export async function siteImage(call: AdminCall, which: 'banner' | 'profile'): P
 
   if (request.method === 'DELETE') {
     const { value: site, commit } = await note();
-    await dropFiles(env, [KEY[which]]);
+    await dropFiles(env, which === 'profile' ? [KEY.profile, KEY.profileS] : [KEY.banner]);
     return json({ ok: true, site, ...commit });
   }
   const { bytes, v, w, h } = await readWebp(request, IMAGE_RULES[which]);
   await env.BUCKET.put(KEY[which], bytes, { httpMetadata: { contentType: 'image/webp' } });
+  // The small one still shows the last portrait.
+  if (which === 'profile') await dropFiles(env, [KEY.profileS]);
   const { value: site, commit } = await note({ v, w, h }, vColor(request.headers.get('x-tvr-color'), true));
   return json({ ok: true, site, ...commit });
+}
+
+/** The portrait once more, in the size that visitors see. It follows the large one. */
+async function smallProfile({ request, env }: AdminCall): Promise<Response> {
+  const { bytes } = await readWebp(request, IMAGE_RULES.profileSm);
+  await env.BUCKET.put(KEY.profileS, bytes, { httpMetadata: { contentType: 'image/webp' } });
+  return json({ ok: true });
 }
 
 /** A switch of which only the unusual position is stored. */

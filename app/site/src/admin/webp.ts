@@ -20,6 +20,7 @@ export const IMAGE_RULES = {
   coverLg: { maxBytes: 200 * KB, maxWidth: 800, maxHeight: 800, minWidth: 200, square: true },
   banner: { maxBytes: 300 * KB, maxWidth: 1600, maxHeight: 400 },
   profile: { maxBytes: 200 * KB, maxWidth: 800, maxHeight: 800 },
+  profileSm: { maxBytes: 50 * KB, maxWidth: 400, maxHeight: 400 },
 } satisfies Record<string, ImageRule>;
 
 /** The picture in the body of a request, checked, with its content version. */

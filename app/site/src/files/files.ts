@@ -35,7 +35,7 @@ export const fileRoutes: Route[] = [
   ['GET HEAD', '/c/{id}', (call) => serveFile(call, 'album')],
   ['GET HEAD', '/i/{id}', (call) => serveSmall(call, (isLarge(call) ? KEY.trackImgL : KEY.trackImg)(call.id), 'image')],
   ['GET HEAD', '/l/{id}', (call) => serveSmall(call, KEY.lyrics(call.id), 'lyrics')],
-  ['GET HEAD', '/p', (call) => serveSmall(call, KEY.profile, 'image')],
+  ['GET HEAD', '/p', servePortrait],
   ['GET HEAD', '/b', (call) => serveSmall(call, KEY.banner, 'image')],
   ['GET HEAD', '/x/{name}', serveAdFile],
   ['GET HEAD', '/ads.txt', serveAdsTxt],
@@ -123,15 +123,24 @@ function spanOf(range: ByteRange, size: number): Span {
   return { offset: range.offset, length: Math.min(range.length ?? size, size - range.offset) };
 }
 
-/** Pictures and lyrics. */
+/** The small portrait (`s=s`) is missing where a program stored none: then the large one does as well. */
+async function servePortrait(call: Call): Promise<Response> {
+  const isSmall = call.url.searchParams.get('s') === 's';
+  return serveSmall(call, isSmall ? KEY.profileS : KEY.profile, 'image', KEY.profile);
+}
+
+/** Pictures and lyrics. `instead` is the file that stands in for a missing one. */
 export async function serveSmall(
   { request, env, url }: Call,
   key: string,
   kind: 'image' | 'lyrics',
+  instead?: string,
 ): Promise<Response> {
   const headers = new Headers(await corsFor(request, env, url.pathname));
+  const read = (name: string) => env.BUCKET.get(name, { onlyIf: conditions(request) });
   const object =
-    (await env.BUCKET.get(key, { onlyIf: conditions(request) })) ??
+    (await read(key)) ??
+    (instead ? await read(instead) : null) ??
     fail(404, kind === 'lyrics' ? 'err.lyrics.none' : 'err.not_found');
   object.writeHttpMetadata(headers);
   headers.set('content-type', kind === 'lyrics' ? 'text/plain; charset=utf-8' : 'image/webp');

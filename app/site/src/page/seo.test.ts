@@ -1,9 +1,10 @@
 // The parts of the search-engine pages that need no running site.
 import { expect, test } from 'vitest';
-import type { SeoContext } from './pagedata.ts';
+import type { CatalogSite, SeoContext } from './pagedata.ts';
 import type { PageAlbum, PageData, PageTrack } from './pagedata-types.ts';
 import { seoPage, seoRoute, seoSitemap, srtText } from './seo.ts';
 import { clip } from './seoviews.ts';
+import { renderSkin } from './skin.ts';
 import { moreSongs, newestFirst } from './songorder.ts';
 
 const song = (id: string, day: number): PageTrack => ({
@@ -109,6 +110,19 @@ test('the head says what the view shows, whatever the skin says there', () => {
   expect(html).not.toContain('old');
   expect(seoPage(skin, data, { k: 'songs', id: '' }, context, {}).html).not.toContain('google-site');
   expect(seoPage('<p>', data, { k: 'home', id: '' }, context, {}).html).toMatch(/^<title>/);
+});
+
+test.each<[what: string, k: 'home' | 'song', img: string, first: string[]]>([
+  ['on home the banner', 'home', '', ['tvr-banner-img']],
+  ['on the page of a song its cover', 'song', '/i/a?v=0123abcd', ['tvr-song-art']],
+  ['without a cover the banner', 'song', '', ['tvr-banner-img']],
+])('the picture loaded first: %s', (_what, k, img, first) => {
+  const site = { ...data.site, banner: { v: '0123abcd', w: 1600, h: 400 } } as unknown as CatalogSite;
+  const shown = { ...data, tracks: [{ ...song('a', 9), img }] };
+  const page = renderSkin('<body>{{banner}}{{content}}', shown, site);
+  const { html } = seoPage(page, shown, { k, id: k === 'song' ? 'a' : '' }, context, {});
+  const pictures = html.match(/<img [^>]*fetchpriority="high"[^>]*>/g) ?? [];
+  expect(pictures.map((tag) => /class="([^"]+)"/.exec(tag)?.[1])).toEqual(first);
 });
 
 test('descriptions end within 160 characters', () => {

@@ -59,6 +59,8 @@ const XML = 'application/xml; charset=utf-8';
 const REPLACED_META = /^(description|robots|googlebot|google-site-verification|og:.*|twitter:.*)$/i;
 const CONTENT = '<main id="tvr-content" class="tvr-content">';
 const MENU = '<nav id="tvr-menu" class="tvr-menu">';
+/** On a slow line it would hold up the cover, which is what the page of a song is about. */
+const BANNER = /(<img class="tvr-banner-img"[^>]*) fetchpriority="high"/;
 
 /** The addresses of all pages. */
 export const PAGE_PATHS = ['/', '/songs', '/albums', '/song/{id}', '/album/{id}', '/m/{id}'];
@@ -105,7 +107,8 @@ export function seoPage(
   lyrics = '',
 ): { status: 200 | 404; html: string } {
   const view = viewOf(d, route, c, S, lyrics);
-  const drawn = fill(fill(page, CONTENT, '</main>', view.main), MENU, '</nav>', navHtml(d, view, route, c, S));
+  const frame = route.k === 'song' && view.img ? page.replace(BANNER, '$1 loading="lazy"') : page;
+  const drawn = fill(fill(frame, CONTENT, '</main>', view.main), MENU, '</nav>', navHtml(d, view, route, c, S));
   return { status: view.status, html: withHead(drawn, headOf(view, d, c), c.lang || 'en') };
 }
 

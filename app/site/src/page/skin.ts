@@ -152,7 +152,7 @@ function bannerHtml({ banner }: CatalogSite): Markup | undefined {
 
 function profileHtml({ profile_v }: CatalogSite): Markup | undefined {
   if (!VERSION.test(profile_v)) return undefined;
-  return html`<img class="tvr-profile" src="/p?v=${profile_v}" alt="" width="400" height="400">`;
+  return html`<img class="tvr-profile" src="/p?v=${profile_v}" srcset="/p?s=s&amp;v=${profile_v}" alt="" width="400" height="400">`;
 }
 
 export function heroHtml(site: CatalogSite, data: Pick<PageData, 'socials' | 'sprite' | 'tracks'>): Markup {

@@ -27,6 +27,7 @@ export const KEY = {
   prompt: (id: string) => `prompts/${id}`,
   banner: 'site/banner',
   profile: 'site/profile',
+  profileS: 'site/profile-s',
   gbMeta: 'gb/meta.json',
   gbFile: (k: string) => `gb/${k}.json`,
 } as const;

@@ -49,6 +49,9 @@ export function start(): void {
 /** At the start nobody minds the moment that the page stops for so many bytes, but everybody the wait for a worker. */
 const SMALL = 2 ** 24;
 
+/** So long the catalog waits for the first frame at most. */
+const FRAME_MS = 200;
+
 let newest = 0;
 /** The first view on its way. A catalog that comes meanwhile is a newer one and waits for it. */
 let booting = Promise.resolve();
@@ -60,14 +63,16 @@ export function boot(asked = tvr.snapshot()): Promise<void> {
 }
 
 async function firstView(asked: ReturnType<typeof tvr.snapshot>, turn: number): Promise<void> {
-  const isKept = S.nav.length === 0 && registered.kept.some((show) => show());
-  const release = isKept ? holdClicks($('center')) : undefined;
-  if (!isKept) {
+  const complete = S.nav.length === 0 ? openKept() : undefined;
+  const release = complete && holdClicks($('center'));
+  if (!complete) {
     put($('center'), html`<div class="empty wait" role="status"><div class="spin"></div><p>${t('loading')}</p></div>`);
   }
   paint('side', 'lib');
+  const completed = complete && onScreen().then(complete);
   const { data } = await asked.catch(() => ({ data: null }));
-  if (data && isKept) await replace(data, turn, data.length < SMALL ? readCatalog : readInPieces);
+  await completed;
+  if (data && complete) await replace(data, turn, data.length < SMALL ? readCatalog : readInPieces);
   else if (data) await use(data);
   release?.();
   if (S.snap) paint('now', 'vol');
@@ -78,6 +83,17 @@ async function firstView(asked: ReturnType<typeof tvr.snapshot>, turn: number): 
     );
   }
 }
+
+function openKept(): (() => void) | undefined {
+  for (const show of registered.kept) {
+    const complete = show();
+    if (complete) return complete;
+  }
+  return undefined;
+}
+
+/** Everything else, and above all reading the catalog, would hold up the first frame. A hidden page never has one. */
+const onScreen = () => new Promise((resolve) => requestIdleCallback(resolve, { timeout: FRAME_MS }));
 
 /**
  * Puts a newer catalog in place of the one in use. What is on screen and what plays stay, and nothing stops meanwhile:

@@ -100,6 +100,8 @@ export function watchSizes(): void {
     }, AFTER_RESIZE);
   });
 
+  const { paddingLeft, paddingRight } = getComputedStyle($('center'));
+  room = $('center').clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
   let afterCenter: ReturnType<typeof setTimeout>;
   new ResizeObserver(([center]) => {
     room = center!.contentRect.width;

@@ -47,6 +47,22 @@ test('a table of 5,000 songs', async () => {
   expect(await row(3456).evaluate((element) => element.getBoundingClientRect().top < innerHeight)).toBe(true);
   expect(await row(1700).count()).toBe(0);
 
+  // Dragging the scroll bar through the whole list leaves nothing behind that would slow it down.
+  const most = await page.evaluate(async () => {
+    const center = document.getElementById('center')!;
+    const before = center.scrollTop;
+    let rows = 0;
+    for (let i = 0; i < 40; i++) {
+      center.scrollTop = i * 5000;
+      await new Promise(requestAnimationFrame);
+      rows = Math.max(rows, center.querySelectorAll('.trow').length);
+    }
+    center.scrollTop = before;
+    return rows;
+  });
+  expect(most).toBeLessThan(150);
+  await row(3456).waitFor();
+
   // Far down in the list the arrow keys go on from song to song, past everything that was drawn together.
   await row(3456).locator('b').click();
   await row(3456).focus();

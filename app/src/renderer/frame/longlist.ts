@@ -14,7 +14,9 @@ import type { TrackId } from './state.ts';
 /** Lists up to this length are drawn whole. */
 const WHOLE = 100;
 /** About so many items are drawn and taken away together: whole lines of them. */
-const BLOCK = 8;
+const BLOCK = 4;
+/** So many blocks stand together in an element of their own. A change then costs the same in a list of any length. */
+const PART = 32;
 /** How far outside of the window items are drawn, in pixels, and how many blocks further away they may stay. */
 const NEAR = 480;
 const STAY = 1;
@@ -34,6 +36,8 @@ type List = { count: number; draw(i: number): Markup; key(i: number): TrackId; n
 type Shown = List & {
   place: HTMLElement;
   blocks: HTMLElement[];
+  /** What the blocks stand in, and the only elements of the list right in its place. */
+  parts: HTMLElement[];
   /** Numbers of the blocks that are drawn. */
   drawn: Set<number>;
   columns: number;
@@ -74,7 +78,7 @@ export function mountLists(root: HTMLElement): void {
     const list = coming.get(Number(mark.dataset['run']));
     const place = mark.parentElement!;
     if (!list) continue;
-    const now: Shown = { ...list, place, blocks: [mark], drawn: new Set(), columns: 0, per: 0, tall: 0 };
+    const now: Shown = { ...list, place, blocks: [], parts: [mark], drawn: new Set(), columns: 0, per: 0, tall: 0 };
     shown.set(place, now);
     build(now);
     sizes ??= new ResizeObserver(resized);
@@ -102,7 +106,7 @@ export function reveal(root: Node, key: TrackId, at = 0): HTMLElement | undefine
 /** The keys of the whole long list around an element, and the place of the element's item among them. */
 export function listAround(element: Element): { keys: TrackId[]; at: number } | undefined {
   const block = element.closest<HTMLElement>('.run');
-  const list = block && shown.get(block.parentElement!);
+  const list = block && shown.get(block.parentElement!.parentElement!);
   if (!list) return undefined;
   const inBlock = [...block.children].findIndex((item) => item.contains(element));
   return {
@@ -117,19 +121,28 @@ function build(list: Shown): void {
   const grid = display === 'grid';
   list.columns = grid ? gridTemplateColumns.split(' ').length : 1;
   list.per = list.columns * Math.max(1, Math.round(BLOCK / list.columns));
+  list.place.style.setProperty('--columns', String(list.columns));
   list.drawn.clear();
-  const blocks = Array.from({ length: Math.ceil(list.count / list.per) }, () => document.createElement('div'));
-  for (const block of blocks) block.className = grid ? 'run in-grid' : 'run';
-  const [first, ...others] = list.blocks;
-  for (const block of others) block.remove();
-  list.blocks = blocks;
-  first!.replaceWith(blocks[0]!);
+  const boxes = (name: string, length: number) =>
+    Array.from({ length: Math.ceil(length) }, () => {
+      return Object.assign(document.createElement('div'), { className: grid ? `${name} in-grid` : name });
+    });
+  const blocks = boxes('run', list.count / list.per);
+  const parts = boxes('part', blocks.length / PART);
+  const [first, ...others] = list.parts;
+  for (const part of others) part.remove();
+  Object.assign(list, { blocks, parts });
+  first!.replaceWith(parts[0]!);
+  parts[0]!.append(blocks[0]!);
   drawBlock(list, 0);
   measure(list);
   const { top } = blocks[0]!.getBoundingClientRect();
   for (let i = 1; i < blocks.length; i++) emptyBlock(list, i);
   follow(list, top);
-  blocks[0]!.after(...blocks.slice(1));
+  parts.forEach((part, i) => {
+    part.append(...blocks.slice(i * PART, (i + 1) * PART));
+  });
+  parts[0]!.after(...parts.slice(1));
 }
 
 function measure(list: Shown): void {
@@ -137,12 +150,13 @@ function measure(list: Shown): void {
   const gap = Number.parseFloat(getComputedStyle(list.place).rowGap) || 0;
   list.tall = height && height + gap;
   list.place.style.setProperty('--run', `${height}px`);
+  list.place.style.setProperty('--part', `${PART * list.tall - gap}px`);
   list.place.style.setProperty('--run-line', `${(list.tall * list.columns) / list.per}px`);
 }
 
 /**
- * Draws what is in sight at once. What is near follows block by block, one with each picture on the screen, and what is
- * far goes in the same way, so that no picture is late while the list is scrolled. Answers whether anything is new.
+ * Draws what is in sight at once. What is near follows block by block, one with each picture on the screen, so that no
+ * picture is late while the list is scrolled. What is far goes as quickly as the new comes. Answers whether anything is new.
  */
 function follow(list: Shown, top = list.blocks[0]!.getBoundingClientRect().top): boolean {
   const { blocks, drawn, tall } = list;
@@ -167,7 +181,7 @@ function follow(list: Shown, top = list.blocks[0]!.getBoundingClientRect().top):
   );
   if (news.length === 0) news.push(...coming.splice(0, 1));
   for (const i of news) drawBlock(list, i);
-  for (const i of going.splice(0, 1)) emptyBlock(list, i);
+  for (const i of going.splice(0, news.length || 1)) emptyBlock(list, i);
   if (coming.length + going.length > 0) next ||= requestAnimationFrame(followAll);
   return news.length > 0;
 }
@@ -179,7 +193,7 @@ function drawBlock(list: Shown, at: number): void {
   const from = at * list.per;
   const length = Math.min(list.per, list.count - from);
   block.classList.remove('far');
-  block.removeAttribute('aria-hidden');
+  block.hidden = false;
   block.innerHTML = html`${Array.from({ length }, (_, i) => list.draw(from + i))}`.text;
   layOut(block);
   const headings = list.place.querySelectorAll(':scope > [role=row]').length;
@@ -200,7 +214,7 @@ function emptyBlock(list: Shown, at: number): void {
   const block = list.blocks[at]!;
   block.textContent = lines.join('');
   block.classList.add('far');
-  block.ariaHidden = 'true';
+  block.hidden = 'until-found';
 }
 
 function followAll(): void {

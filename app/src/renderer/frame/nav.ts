@@ -84,6 +84,13 @@ export function showKept(record: ViewRecord, view: Markup): void {
   announce(center);
 }
 
+/** Adds to such a view what is out of sight when it opens. */
+export function extendKept(view: Markup): void {
+  const center = $('center');
+  center.insertAdjacentHTML('beforeend', view.text);
+  layOut(center);
+}
+
 let menu = '';
 
 /** Draws the left menu, which shows only what can be opened. Most views and every letter of a search leave it as it is. */

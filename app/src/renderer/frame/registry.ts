@@ -10,7 +10,7 @@
 //   painter('side', renderSide); … paint('side');               a surface of the window, and whoever wants it redrawn
 //   atStart('playback', () => …);                               a step of the start-up, in the order of START_PHASES
 //   onTrack(({ song }) => …);                                   another song is about to be heard
-//   beforeCatalog(() => …);                                     a first view that needs no catalog; true when there is one
+//   beforeCatalog(() => …);                                     a first view that needs no catalog
 //   atIndex(() => addLocalSongs());                             own songs and caches whenever a snapshot is indexed
 //   onMember((member) => …);                                    somebody signed in or out
 //   onSnapshot(({ first }) => …);                               after indexing, before the view is drawn again
@@ -105,7 +105,7 @@ export const registered = {
   painters: new Map<Surface, () => void>(),
   start: [] as { phase: StartPhase; step: () => void }[],
   track: [] as ((load: TrackLoad) => void)[],
-  kept: [] as (() => boolean)[],
+  kept: [] as (() => (() => void) | undefined)[],
   index: [] as (() => void)[],
   snapshot: [] as ((update: { first: boolean }) => void)[],
   later: [] as (() => Work<unknown>)[],
@@ -192,8 +192,9 @@ export function onTrack(step: (load: TrackLoad) => void): void {
   registered.track.push(step);
 }
 
-/** At the start, before the catalog has been read. Answers whether a view is on screen now. */
-export function beforeCatalog(show: () => boolean): void {
+/** At the start, before the catalog has been read. Where it opens a view, it answers how to complete it once that is on the
+ * screen. */
+export function beforeCatalog(show: () => (() => void) | undefined): void {
   registered.kept.push(show);
 }
 

@@ -86,5 +86,5 @@ export const S = {
 
 /** Tests load modules of the page without a bridge; they get the settings of a new installation. */
 function readSettings(): SavedSettings {
-  return tvr?.settingsSync() ?? ({ lang: 'en', seen: {} } as SavedSettings);
+  return globalThis.SETTINGS ?? tvr?.settingsSync() ?? ({ lang: 'en', seen: {} } as SavedSettings);
 }

@@ -2,10 +2,12 @@
 // `start.ts` loads those that the page needs.
 import { html, type Insertable, type Markup } from '../../../common/html.ts';
 import { findText, type TextParams, type TextTable } from '../../../common/texts.ts';
+import type { SettingsView } from '../../program/bridge.ts';
 import { LANG, S } from './state.ts';
 
 declare global {
   var I18N: Record<string, TextTable>;
+  var SETTINGS: SettingsView | undefined;
 }
 
 const tables = globalThis.I18N ?? {};
@@ -38,10 +40,16 @@ export function clock(at: number | string | Date): string {
 }
 export const CLOCK = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
 
-const numbers = new Intl.NumberFormat(LANG);
+/** Makes something when it is first asked for. The first formatter of a page takes as long as all its modules. */
+export function lazy<T>(make: () => T): () => T {
+  let made: T | undefined;
+  return () => (made ??= make());
+}
+
+const numbers = lazy(() => new Intl.NumberFormat(LANG));
 
 export function num(n: number): string {
-  return numbers.format(n);
+  return numbers().format(n);
 }
 
 export function countryName(code: string): string {

@@ -2,7 +2,7 @@
 import { GUESTBOOK, lengthOf } from '../../../common/guestbook.ts';
 import type { Failure } from '../../bridge/kinds.ts';
 import { LANG } from '../frame/state.ts';
-import { num, t } from '../frame/text.ts';
+import { lazy, num, t } from '../frame/text.ts';
 
 /** Messages a day, where the site doesn't say how many it takes. */
 const DAILY = 50;
@@ -47,9 +47,9 @@ export function isOver(text: string): boolean {
   return lengthOf(text) > GUESTBOOK.textMax;
 }
 
-const days = new Intl.DateTimeFormat(LANG, { year: 'numeric', month: 'short', day: 'numeric' });
+const days = lazy(() => new Intl.DateTimeFormat(LANG, { year: 'numeric', month: 'short', day: 'numeric' }));
 
 export function day(at: string): string {
   const time = Date.parse(at);
-  return Number.isNaN(time) ? '' : days.format(time);
+  return Number.isNaN(time) ? '' : days().format(time);
 }

@@ -2,7 +2,7 @@
 // layout of the best results. What stands below them follows with the next picture on the screen.
 
 import type { Page } from 'playwright-core';
-import { least, type Row, several, stopwatch, workOf } from '../../../../local/bench/measure.ts';
+import { least, type Row, several, stopwatch } from '../../../../local/bench/measure.ts';
 import { demoCatalog, openPage } from '../testing/harness.ts';
 
 /** What listeners type: words letter by letter, common and rare ones, two words, other scripts, nothing that exists. */
@@ -60,10 +60,10 @@ function type({ text, rounds, pause }: { text: string; rounds: number; pause: nu
 const LONG = 5000;
 const LISTS = 1667;
 const OPENINGS = 5;
-/** Turns of the wheel in one scroll, the pixels of each, and how often the same way is gone. */
-const TURNS = 40;
-const TURN = 120;
-const SCROLLS = 6;
+/** Pictures of one scroll, the pixels between them, and how often the same way is gone. */
+const PICTURES = 60;
+const STEP = 40;
+const SCROLLS = 7;
 
 /** From the click to the finished layout, and the longest that a picture takes while the list is scrolled. */
 export async function measureLists(): Promise<Row[]> {
@@ -90,7 +90,7 @@ export async function measureLists(): Promise<Row[]> {
       rows.push({ what: `a list of ${what}`, value: opened, limit: 100, unit: 'ms' });
       // Half of what a picture may take, for a slower computer.
       const scrolls = await several(SCROLLS, () => scroll(page));
-      const pictures = Array.from({ length: TURNS }, (_, i) => least(scrolls.map((times) => times[i]!)));
+      const pictures = Array.from({ length: PICTURES }, (_, i) => least(scrolls.map((times) => times[i]!)));
       rows.push({ what: `scrolling ${what}, the slowest picture`, value: Math.max(...pictures), limit: 8, unit: 'ms' });
     }
     return rows;
@@ -109,23 +109,33 @@ function openView(view: string): void {
   document.getElementById('center')!.getBoundingClientRect();
 }
 
-/** From the top of the list down: the page's work for each turn of the wheel, until the picture is drawn. */
+/** From the top of the list down, a little with each picture: the page's work for every one of them. */
 async function scroll(page: Page): Promise<number[]> {
-  const busy = await workOf(page);
-  const drawn = (pictures: number) =>
-    page.evaluate(async (count) => {
-      for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame);
-    }, pictures);
   const { width, height } = page.viewportSize()!;
   await page.mouse.move(width / 2, height / 2);
-  await page.evaluate(() => document.getElementById('center')!.scrollTo(0, 0));
-  await drawn(TURNS);
-  const times: number[] = [];
-  for (let i = 0; i < TURNS; i++) {
-    const before = await busy();
-    await page.mouse.wheel(0, TURN);
-    await drawn(2);
-    times.push((await busy()) - before);
-  }
-  return times;
+  const browser = page.context().browser()!;
+  await browser.startTracing(page, { categories: ['cc', 'blink.user_timing'] });
+  await page.evaluate(
+    async ({ pictures, step }) => {
+      const center = document.getElementById('center')!;
+      center.scrollTo(0, 0);
+      // What the way back has brought is drawn before it counts.
+      for (let i = -pictures; i < pictures; i++) {
+        await new Promise(requestAnimationFrame);
+        if (i < 0) continue;
+        performance.mark('scrolled');
+        center.scrollBy(0, step);
+      }
+    },
+    { pictures: PICTURES, step: STEP },
+  );
+  const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] };
+  const named = (name: string) => traceEvents.filter((event) => event.name === name).sort((a, b) => a.ts - b.ts);
+  const pictures = named('ProxyMain::BeginMainFrame');
+  return named('scrolled').map(({ ts, tid }) => {
+    return pictures.findLast((picture) => picture.tid === tid && picture.tdur && picture.ts <= ts)!.tdur! / 1000;
+  });
 }
+
+/** When it began, and how many microseconds its thread has worked on it. */
+type TraceEvent = { name: string; tid: number; ts: number; tdur?: number };

@@ -10,7 +10,7 @@ import { highestFirst } from '../frame/pieces.ts';
 import { onAttribute, onEvent, view } from '../frame/registry.ts';
 import { LANG, S, type TrackId } from '../frame/state.ts';
 import { store } from '../frame/store.ts';
-import { $, countryName, flag, num, t, uniq } from '../frame/text.ts';
+import { $, countryName, flag, lazy, num, t, uniq } from '../frame/text.ts';
 import { type IconName, icon } from '../icons.ts';
 import { listKind } from '../play/playback.ts';
 import { cardAlbum, cardArtist, picture, playlistCards, trackRows } from './cards.ts';
@@ -26,7 +26,7 @@ const ARTISTS = 100;
 const SONG_SEC = 60;
 const SAME_SEC = 2;
 
-const collator = new Intl.Collator(LANG);
+const collator = lazy(() => new Intl.Collator(LANG));
 
 // ---- lists that a screen shows and its buttons play
 
@@ -81,7 +81,7 @@ const artistCounts = perCatalogWork<{ site: Site; n: number }[]>(function* () {
     if (site) counts.push({ site, n: distinctSongs(tracks) });
     yield;
   }
-  return counts.sort((a, b) => b.n - a.n || collator.compare(a.site.n ?? '', b.site.n ?? ''));
+  return counts.sort((a, b) => b.n - a.n || collator().compare(a.site.n ?? '', b.site.n ?? ''));
 });
 
 function distinctSongs(tracks: readonly Track[]): number {
@@ -220,7 +220,7 @@ export function vArtists(v: { tab?: string; cc?: string }): Markup {
   const countries = uniq(source.map(({ site }) => countryOf(site)))
     .filter(Boolean)
     .map((code) => ({ code, name: countryName(code) }))
-    .sort((a, b) => collator.compare(a.name, b.name));
+    .sort((a, b) => collator().compare(a.name, b.name));
 
   return html`${title(
     country ? t('artists.title_in', { c: countryName(country) }) : t('menu.artists'),

@@ -1,7 +1,7 @@
 // The languages in which songs are sung: their order in menus and their names in the language of the page.
 import songLangs from '../../../common/songlangs.json';
 import { LANG } from '../frame/state.ts';
-import { t } from '../frame/text.ts';
+import { lazy, t } from '../frame/text.ts';
 
 /** Songs without words, and languages that have no code here. */
 const REST = ['zxx', 'mis'];
@@ -18,12 +18,12 @@ function songLangOf(language: string): string {
   return SONG_LANGS.includes(code) ? code : 'en';
 }
 
-const names = languageNames();
+const names = lazy(languageNames);
 
 export function songLangName(code: string): string {
   if (REST.includes(code)) return t(`lang.${code}`);
   try {
-    return names?.of(code) ?? code;
+    return names()?.of(code) ?? code;
   } catch {
     return code;
   }

@@ -2,7 +2,7 @@
 // as it will look. When the catalog is there, the same record is drawn anew and can change only where something else has.
 import { html, trusted } from '../../../common/html.ts';
 import { setTint } from '../frame/fragments.ts';
-import { showKept } from '../frame/nav.ts';
+import { extendKept, showKept } from '../frame/nav.ts';
 import { inPieces, type Work } from '../frame/pieces.ts';
 import { afterCatalog, beforeCatalog, onTrack } from '../frame/registry.ts';
 import { INSTALL, LANG, S } from '../frame/state.ts';
@@ -15,6 +15,8 @@ const KEY = 'ahead';
 const DAY = 86_400_000;
 /** Another song changes what home shows. It is drawn ahead when the listener has settled on the song. */
 const SETTLED_MS = 5000;
+/** A section of home is no lower than that, so many of them fill the window. */
+const SECTION_PX = 280;
 /** Another version of the page, or another language, may draw it differently. */
 const BY = `${INSTALL} ${LANG}`;
 
@@ -36,11 +38,13 @@ function* drawAhead(): Work<void> {
 
 beforeCatalog(() => {
   const kept = store.get<Kept>(KEY, {})[HOME_SEED];
-  if (kept?.by !== BY) return false;
+  if (kept?.by !== BY) return undefined;
   const record: HomeRecord = { name: 'home', rs: kept.opening, seen: seenMap() };
-  showKept(record, html`${heading()}${trusted(kept.view)}`);
+  const sections = kept.view.split(/(?=<section)/);
+  const below = sections.splice(Math.ceil(innerHeight / SECTION_PX) + 1);
+  showKept(record, html`${heading()}${trusted(sections.join(''))}`);
   setTint(kept.tint);
-  return true;
+  return () => extendKept(trusted(below.join('')));
 });
 
 let settled: ReturnType<typeof setTimeout>;

@@ -117,7 +117,7 @@ function makeCorner(): HTMLElement {
 
 function portrait(): Markup {
   const { profile_v = '', artist_name, name } = page.data.site;
-  if (VERSION.test(profile_v)) return html`<img src="${page.origin}/p?v=${profile_v}" alt="">`;
+  if (VERSION.test(profile_v)) return html`<img src="${page.origin}/p?s=s&amp;v=${profile_v}" alt="">`;
   return html`${[...(artist_name || name || '♪')][0]!.toUpperCase()}`;
 }
 

@@ -154,8 +154,9 @@ export function largePicture(song: PageTrack): string {
   return isLarge ? fromOrigin(`/i/${id}?s=l&v=${il}`) : smallPicture(song);
 }
 
-export function coverOf({ id, has_cover }: PageAlbum): string {
-  return has_cover ? fromOrigin(`/c/${encodeURIComponent(id)}`) : '';
+/** As the server draws it, so that nobody loads it twice. */
+export function coverOf({ cover }: PageAlbum): string {
+  return fromOrigin(cover);
 }
 
 function fromOrigin(address: string): string {

@@ -41,7 +41,7 @@ export function setUpSearch(): void {
 
 function form(query: string, big: boolean): Markup {
   const text = t('search.placeholder');
-  return html`<form class="tvr-search-form${big && ' is-big'}" role="search" novalidate>${icon('search')}<input type="search" name="q" maxlength="${QUERY_MAX}" autocomplete="off" enterkeyhint="search" value="${query}" placeholder="${text}" aria-label="${text}"></form>`;
+  return html`<form class="tvr-search-form${big && ' is-big'}" role="search" novalidate><label>${icon('search')}<input type="search" name="q" maxlength="${QUERY_MAX}" autocomplete="off" enterkeyhint="search" value="${query}" placeholder="${text}" aria-label="${text}"></label></form>`;
 }
 
 /** The form beside the menu holds the words searched for, unless somebody is typing in it. */

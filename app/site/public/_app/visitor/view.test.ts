@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { expectOk } from '../../../../../local/site/seed.ts';
+import { addAlbum, expectOk } from '../../../../../local/site/seed.ts';
 import { leaveTab } from '../../../../../local/tabs.ts';
 import { openTestSite, soon, type TestSite } from '../testing/testsite.ts';
 
@@ -114,6 +114,21 @@ test('on a phone everything is high enough for a finger', async () => {
     }, FINGER);
     expect(low).toEqual([]);
   }
+  await page.tap('#tvr-search label');
+  expect(await page.locator('#tvr-search input').evaluate((input) => document.activeElement === input)).toBe(true);
+  await leaveTab(page);
+});
+
+test('a cover is loaded once, though the page is drawn twice', async () => {
+  const album = await addAlbum(site.artist, [site.songs.get('Sung')!]);
+  const cover = await sharp({ create: { width: 200, height: 200, channels: 3, background: '#468' } })
+    .webp()
+    .toBuffer();
+  expectOk(await site.artist.ask('PUT', `/api/admin/albums/${album}/cover`, cover, { 'content-type': 'image/webp' }));
+  const page = await site.open(`/album/${album}`);
+  await ready(page);
+  await page.locator('.tvr-album-cover').evaluate((picture: HTMLImageElement) => picture.decode());
+  expect(site.line.asked.filter((line) => line.includes(` /c/${album}`))).toHaveLength(1);
   await leaveTab(page);
 });
 

@@ -7,10 +7,13 @@ import { toast } from '../notices.ts';
 import { action, atStart, card } from '../registry.ts';
 import { loaded, type SiteSettings } from '../state.ts';
 import { pickImage } from './pictures/images.ts';
-import { avgColor, makeCanvas, penOf } from './pictures/webp.ts';
+import { avgColor, makeCanvas, penOf, toWebp } from './pictures/webp.ts';
 import { saveSite, takeSite } from './save.ts';
 
 type SitePicture = 'banner' | 'profile';
+
+/** The portrait as visitors get it. */
+const SMALL = { side: 400, kb: 50 };
 
 const addressOf = (which: SitePicture) => `/api/admin/site/${which}`;
 
@@ -57,7 +60,15 @@ action('site-img', ({ dataset }) => {
 async function uploadSiteImage(which: SitePicture, file: Blob, color: string): Promise<void> {
   const headers = { 'x-tvr-color': color };
   takeSite(await api('PUT', addressOf(which), file, { type: 'image/webp', headers }));
+  if (which === 'profile') await sendSmall(await createImageBitmap(file));
   toast(t('admin.saved'));
+}
+
+async function sendSmall(picture: HTMLImageElement | ImageBitmap): Promise<void> {
+  const scale = Math.min(1, SMALL.side / Math.max(picture.width, picture.height));
+  const canvas = makeCanvas(picture.width * scale, picture.height * scale);
+  penOf(canvas).drawImage(picture, 0, 0, canvas.width, canvas.height);
+  await api('PUT', `${addressOf('profile')}/small`, await toWebp(canvas, SMALL.kb), { type: 'image/webp' });
 }
 
 action('site-img-del', async ({ dataset }) => {
@@ -67,7 +78,8 @@ action('site-img-del', async ({ dataset }) => {
   render();
 });
 
-// The page is painted in the colour of the profile picture. One that came by another way than this screen has none yet.
+// The page is painted in the colour of the profile picture. One that came by another way than this screen has none yet,
+// and no small form.
 atStart(async () => {
   const { site } = loaded();
   if (!site.profile_v || site.profile_color) return;
@@ -78,6 +90,7 @@ atStart(async () => {
     const small = makeCanvas(40, 40);
     penOf(small).drawImage(picture, 0, 0, 40, 40);
     const profile_color = avgColor(small);
+    await sendSmall(picture);
     if (profile_color) await saveSite({ profile_color });
   } catch {
     // The next visit tries again.

@@ -242,6 +242,8 @@ describe('pictures', () => {
     expect(at(400, 100).map((value) => Math.round(value / 16))).toEqual([16, 0, 0]);
     expect(at(400, 700).map((value) => Math.round(value / 16))).toEqual([16, 16, 16]);
     expect((await site()).profile_color).toBe('#ff8080');
+    const small = await sharp((await admin.site.client().get('/p?s=s')).bytes).metadata();
+    expect([small.width, small.height]).toEqual([400, 400]);
   });
 
   test('what is no picture, or too large, is refused before anything is sent', async () => {
