@@ -106,8 +106,10 @@ test('cards in as many columns as there is room for', async () => {
   await page.setViewportSize({ width: 1600, height: 680 });
   await expect.poll(end).toBeLessThan(height * 0.9);
   // Every line is full, however the list was divided before.
-  const tops = await cards.evaluateAll((all) => all.map((card) => Math.round(card.getBoundingClientRect().top)));
-  const lines = new Set(tops.map((top) => tops.filter((other) => other === top).length));
-  expect([...lines]).toEqual([5]);
+  const lines = async () => {
+    const tops = await cards.evaluateAll((all) => all.map((card) => Math.round(card.getBoundingClientRect().top)));
+    return [...new Set(tops.map((top) => tops.filter((other) => other === top).length))];
+  };
+  await expect.poll(lines).toEqual([5]);
   await stage.close();
 });

@@ -60,7 +60,8 @@ action('site-img', ({ dataset }) => {
 async function uploadSiteImage(which: SitePicture, file: Blob, color: string): Promise<void> {
   const headers = { 'x-tvr-color': color };
   takeSite(await api('PUT', addressOf(which), file, { type: 'image/webp', headers }));
-  if (which === 'profile') await sendSmall(await createImageBitmap(file));
+  // Without a small one visitors get the large one, which is stored already.
+  if (which === 'profile') await sendSmall(await createImageBitmap(file)).catch(() => {});
   toast(t('admin.saved'));
 }
 
