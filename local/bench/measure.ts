@@ -21,7 +21,7 @@ export async function stopwatch(page: Page): Promise<(expression: string) => Pro
 }
 
 /** Asks for the milliseconds that the page's thread has worked so far, with all pictures that it has drawn. */
-export async function workOf(page: Page): Promise<() => Promise<number>> {
+async function workOf(page: Page): Promise<() => Promise<number>> {
   const channel = await page.context().newCDPSession(page);
   await channel.send('Performance.enable', { timeDomain: 'threadTicks' });
   return async () => {

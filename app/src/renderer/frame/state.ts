@@ -15,8 +15,8 @@ import type { ViewRecord } from './registry.ts';
 /** Everything that the page asks of the computer or of a server goes through here. */
 export const tvr = (globalThis as unknown as { tvr: Bridge }).tvr;
 
-/** The settings. Read them, change them with `saveSet`. */
-export let SET: SavedSettings = readSettings();
+/** The settings. Read them, change them with `saveSet`. Tests of single modules have those of a new installation. */
+export let SET: SavedSettings = globalThis.SETTINGS ?? ({ lang: 'en', seen: {} } as SavedSettings);
 const atOpening = SET as SettingsView;
 
 /** Language of the page, for its whole life: another one needs a restart of the program. */
@@ -83,8 +83,3 @@ export const S = {
   ...LIBRARY,
   ...SIDE,
 };
-
-/** Tests load modules of the page without a bridge; they get the settings of a new installation. */
-function readSettings(): SavedSettings {
-  return globalThis.SETTINGS ?? tvr?.settingsSync() ?? ({ lang: 'en', seen: {} } as SavedSettings);
-}

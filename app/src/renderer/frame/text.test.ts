@@ -15,7 +15,7 @@ vi.hoisted(() => {
     },
     ja: { both: '日本語', empty: '' },
   };
-  Object.assign(globalThis, { I18N: tables, tvr: { settingsSync: () => ({ lang: 'ja', country: 'k1' }) } });
+  Object.assign(globalThis, { I18N: tables, SETTINGS: { lang: 'ja', country: 'k1' } });
 });
 const { fmt, t, uniq } = await import('./text.ts');
 const { CC } = await import('./state.ts');
