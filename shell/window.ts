@@ -331,7 +331,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     const { x: left, y: top, width, height } = this.getBounds();
     // Nobody sees Chromium's own bars there, and the page gets the whole window.
     if (headless) {
-      const metrics = { width, height, deviceScaleFactor: 1, mobile: false };
+      const { width: screenWidth, height: screenHeight } = workAreas()[0]!;
+      const metrics = { width, height, screenWidth, screenHeight, deviceScaleFactor: 1, mobile: false };
       await this.webContents.command('Emulation.setDeviceMetricsOverride', metrics);
       await set({ windowState: away ? 'minimized' : 'normal' });
       return;

@@ -49,8 +49,8 @@ export function start(): void {
 /** At the start nobody minds the moment that the page stops for so many bytes, but everybody the wait for a worker. */
 const SMALL = 2 ** 24;
 
-/** So long the catalog waits for the first frame at most. */
-const FRAME_MS = 200;
+/** So long the catalog waits for the first picture at most. */
+const PICTURE_MS = 500;
 
 let newest = 0;
 /** The first view on its way. A catalog that comes meanwhile is a newer one and waits for it. */
@@ -92,8 +92,12 @@ function openKept(): (() => void) | undefined {
   return undefined;
 }
 
-/** Everything else, and above all reading the catalog, would hold up the first frame. A hidden page never has one. */
-const onScreen = () => new Promise((resolve) => requestIdleCallback(resolve, { timeout: FRAME_MS }));
+/** Everything else, and above all reading the catalog, would hold up the first picture. A hidden page never has one. */
+const onScreen = () =>
+  new Promise((resolve) => {
+    new PerformanceObserver(resolve).observe({ type: 'paint', buffered: true });
+    setTimeout(resolve, PICTURE_MS);
+  });
 
 /**
  * Puts a newer catalog in place of the one in use. What is on screen and what plays stay, and nothing stops meanwhile:

@@ -2,6 +2,7 @@
 // colours and widths that markup carries as data, since the page allows no inline styles.
 import { closePop } from './dialogs.ts';
 import { onAttribute, registered } from './registry.ts';
+import { store } from './store.ts';
 import { $ } from './text.ts';
 
 /** A colour for each main genre, in their order. */
@@ -28,7 +29,7 @@ export function layOut(root: HTMLElement): void {
   for (const face of all(root, '[data-hue]')) face.style.setProperty('--hue', String(Number(face.dataset['hue']) || 0));
   for (const title of all(root, '.head h1')) title.title = title.textContent?.trim() ?? '';
   trimShelves(root);
-  fitQuick(root);
+  fitQuick(root, room);
   for (const chip of all(root, '[data-gt]')) {
     chip.style.setProperty('--gt', `#${GENRE_TINT[Number(chip.dataset['gt']) % GENRE_TINT.length] ?? GENRE_TINT[0]}`);
   }
@@ -36,10 +37,10 @@ export function layOut(root: HTMLElement): void {
   for (const table of all(root, '.tracks')) oneStop(table);
 }
 
-/** Quick tiles in as many columns as fit, and only full rows of them. */
-function fitQuick(root: ParentNode = document): void {
+/** Quick tiles in as many columns as fit, and only full rows of them. New ones are as wide as the centre has room. */
+function fitQuick(root: ParentNode = document, known?: number): void {
   for (const grid of all(root, '.quick')) {
-    const width = grid.clientWidth;
+    const width = known ?? grid.clientWidth;
     if (width <= 0) continue;
     const columns = Math.min(8, Math.max(2, Math.floor((width + QGAP) / (QMIN + QGAP))));
     const rows = columns >= 4 ? 2 : Math.ceil(8 / columns);
@@ -50,13 +51,15 @@ function fitQuick(root: ParentNode = document): void {
   }
 }
 
-/** Width inside the centre. Asking a new shelf for it would lay out all the cards that are about to be hidden. */
-let room = 0;
+/**
+ * Width inside the centre. Asking for it would lay out the page before the first view is in it, and cards that are about to
+ * be hidden. So a start begins with what the last one had, which is seldom wrong.
+ */
+let room = store.get('room', 800);
 
 /** Hides what a shelf has on its second line. */
 function trimShelves(root: ParentNode = document): void {
   for (const shelf of all(root, '.shelf')) {
-    room ||= shelf.clientWidth;
     const columns = Math.max(1, Math.floor((room + CARD_GAP) / (CARD + CARD_GAP)));
     [...shelf.children].forEach((item, i) => {
       (item as HTMLElement).hidden = i >= columns;
@@ -100,16 +103,21 @@ export function watchSizes(): void {
     }, AFTER_RESIZE);
   });
 
-  const { paddingLeft, paddingRight } = getComputedStyle($('center'));
-  room = $('center').clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+  const fitCenter = () => {
+    store.set('room', room);
+    fitQuick($('center'));
+    trimShelves($('center'));
+  };
   let afterCenter: ReturnType<typeof setTimeout>;
+  let isFirst = true;
   new ResizeObserver(([center]) => {
+    const isRight = center!.contentRect.width === room;
     room = center!.contentRect.width;
     clearTimeout(afterCenter);
-    afterCenter = setTimeout(() => {
-      fitQuick($('center'));
-      trimShelves($('center'));
-    }, AFTER_CENTER);
+    // The first size comes before the first picture, so nobody sees anything move.
+    if (!isFirst) afterCenter = setTimeout(fitCenter, AFTER_CENTER);
+    else if (!isRight) fitCenter();
+    isFirst = false;
   }).observe($('center'));
 }
 

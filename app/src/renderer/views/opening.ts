@@ -15,7 +15,10 @@ const KEY = 'ahead';
 const DAY = 86_400_000;
 /** Another song changes what home shows. It is drawn ahead when the listener has settled on the song. */
 const SETTLED_MS = 5000;
-/** A section of home is no lower than that, so many of them fill the window. */
+/**
+ * A section of home is no lower than that, so many of them fill the screen. The window's own height isn't known before the
+ * page is laid out.
+ */
 const SECTION_PX = 280;
 /** Another version of the page, or another language, may draw it differently. */
 const BY = `${INSTALL} ${LANG}`;
@@ -41,7 +44,7 @@ beforeCatalog(() => {
   if (kept?.by !== BY) return undefined;
   const record: HomeRecord = { name: 'home', rs: kept.opening, seen: seenMap() };
   const sections = kept.view.split(/(?=<section)/);
-  const below = sections.splice(Math.ceil(innerHeight / SECTION_PX) + 1);
+  const below = sections.splice(Math.ceil(screen.availHeight / SECTION_PX));
   showKept(record, html`${heading()}${trusted(sections.join(''))}`);
   setTint(kept.tint);
   return () => extendKept(trusted(below.join('')));
