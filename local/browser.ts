@@ -1,18 +1,10 @@
 // The browser for tests, measurements and pictures: the Chromium of this machine, without a window.
 import { existsSync } from 'node:fs';
 import { type Browser, chromium, type LaunchOptions } from 'playwright-core';
+import { CHROMIUM, WINDOWLESS } from '../shell/places.ts';
 
-/**
- * The first is the same browser without the parts that draw its own window, which costs a third. Debian's `chromium` is a
- * script around the second, which starts sooner by itself.
- */
-const PLACES = [
-  '/usr/lib/chromium/chromium-headless-shell',
-  '/usr/lib/chromium/chromium',
-  '/usr/bin/chromium',
-  '/usr/bin/chromium-browser',
-  '/usr/bin/google-chrome',
-];
+/** The first one costs a third less. */
+const PLACES = [WINDOWLESS, CHROMIUM, '/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
 /**
  * What Playwright switches off, since a second list replaces its own, and the two panels under the address line: each
  * window starts a process for them, which costs a third of what a page costs.

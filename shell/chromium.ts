@@ -7,6 +7,7 @@ import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from '../node_modules/playwright-core/types/protocol.d.ts';
 import { realPlatform } from './computer.ts';
 import { gone } from './gone.ts';
+import { CHROMIUM } from './places.ts';
 
 export type { Protocol };
 
@@ -16,8 +17,6 @@ type Events = Protocol.Events;
 type EventName = keyof Events;
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'chrome.exe'];
-/** Debian's `chromium` is a script that looks for flags first; the program behind it starts a good deal sooner. */
-const DIRECT = '/usr/lib/chromium/chromium';
 
 const FLAGS = [
   '--remote-debugging-pipe',
@@ -139,7 +138,7 @@ export async function profileFree(profile: string) {
 
 function program(): string {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  if (existsSync(DIRECT)) return DIRECT;
+  if (existsSync(CHROMIUM)) return CHROMIUM;
   for (const folder of (process.env.PATH ?? '').split(delimiter)) {
     for (const name of NAMES) if (folder && existsSync(join(folder, name))) return join(folder, name);
   }

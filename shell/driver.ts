@@ -9,6 +9,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Order, Report } from './control.ts';
 import { gone } from './gone.ts';
+import { WINDOWLESS } from './places.ts';
 import type { DialogAnswer, Point, ShellRecord, ShellSettings, WindowState } from './settings.ts';
 import { wire } from './wire.ts';
 
@@ -86,7 +87,6 @@ export type Player = {
 };
 
 const WAIT_MS = 60_000;
-const HEADLESS = '/usr/lib/chromium/chromium-headless-shell';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const dist = process.env.TVR_DIST || join(root, 'dist');
 
@@ -146,7 +146,7 @@ export async function startPlayer(options: PlayerOptions = {}): Promise<Player> 
 /** Where nothing is shown, the same Chromium without the parts that draw its own window will do. It costs half. */
 function withoutWindows(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const isShown = process.platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY;
-  return isShown || !existsSync(HEADLESS) ? env : { CHROMIUM: HEADLESS, ...env };
+  return isShown || !existsSync(WINDOWLESS) ? env : { CHROMIUM: WINDOWLESS, ...env };
 }
 
 type Give = <T>(order: Order['order'], ...args: unknown[]) => Promise<T>;

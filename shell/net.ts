@@ -124,7 +124,12 @@ class ClientRequest extends EventEmitter<RequestEvents> {
 
     const running = await send(url, { method: this.method, headers });
     this.running = running;
-    running.on('error', (error) => this.fail(error));
+    running.on('error', (error: NodeJS.ErrnoException) => {
+      // The server had closed an idle connection just when it was used again. Chromium takes another one, too.
+      const isStale = running.reusedSocket && error.code === 'ECONNRESET' && !this.answer;
+      if (isStale && !this.over) this.go(redirects).catch((again) => this.fail(again));
+      else this.fail(error);
+    });
     running.on('response', (answer) => {
       this.take(answer, redirects).catch((error) => this.fail(error));
     });

@@ -254,6 +254,7 @@ test('requests of the main process: redirects, compression, failures, and names 
   const cases: [string, string, string?][] = [
     [`${web}/form`, `200  GET ${host} yes`, 'POST'],
     [`${web}/packed`, '200 a=1,b=2 unpacked'],
+    [`${web}/closing`, '200  a new connection', 'POST'],
     [`${web}/never`, 'aborted'],
     ['http://127.0.0.1:9/', 'net::ERR_CONNECTION_REFUSED'],
     ['https://api.cloudflare.com/asked', '200  GET api.cloudflare.com yes'],

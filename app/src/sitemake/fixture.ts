@@ -1,16 +1,14 @@
 // For the tests of the site jobs: a shell whose requests really go out, and site bundles of a few lines.
 import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { newFolder } from '../testing/program.ts';
 import type { SitePackage } from './package.ts';
 
 export const ACCOUNT = 'c0ffee00c0ffee00c0ffee00c0ffee00';
 export const TOKEN = 'token-of-the-artist-0123456789-abcdefghi';
-
-export const newFolder = () => mkdtempSync(join(tmpdir(), 'sitemake-'));
 
 /** What `vi.mock('electron', …)` answers. `system.encrypts` says whether the system can. */
 export async function shellFor(system: { folder: string; encrypts: boolean }) {

@@ -5,8 +5,9 @@ import { type Cloudflare, startCloudflare } from '../../../local/cloudflare/inde
 import { type Service, startService } from '../../../local/service/index.ts';
 import { type Loopback, listen } from '../../../local/service/loopback.ts';
 import { distFolder } from '../../../local/site/index.ts';
+import { newFolder } from '../testing/program.ts';
 import { noteBegun } from './begun.ts';
-import { ACCOUNT, newFolder, TOKEN } from './fixture.ts';
+import { ACCOUNT, TOKEN } from './fixture.ts';
 import { addrLive, okHandle, setHandle } from './handle.ts';
 import { make, quick } from './make.ts';
 import { isMultiBase, slug } from './rules.ts';

@@ -9,7 +9,8 @@ import { listen } from '../../../local/service/loopback.ts';
 import { type Client, distFolder } from '../../../local/site/index.ts';
 import { expectOk, onSite } from '../../../local/site/seed.ts';
 import { type Player, type PlayerOptions, startPlayer } from '../../../shell/driver.ts';
-import { newFolder, packed } from '../sitemake/fixture.ts';
+import { packed } from '../sitemake/fixture.ts';
+import { newFolder } from './program.ts';
 
 export const ANN = { email: 'ann@example.com', password: 'secret1' };
 export const [OLD, NEW, LEAST] = ['3.68.0', '3.70.0', '3.69.0'];

@@ -317,6 +317,21 @@ test.concurrent('tiles fill whole rows, shelves one line, chip rows show their c
   await player.close();
 });
 
+test.concurrent('a start in a wider window than the last one fills it', async () => {
+  const player = await open({ store: { room: 300 } });
+  const { shown, columns, stored } = await player.page.evaluate(() => {
+    const shelf = document.querySelector('.shelf')!;
+    return {
+      shown: [...shelf.children].filter((card) => !(card as HTMLElement).hidden).length,
+      columns: getComputedStyle(shelf).gridTemplateColumns.split(' ').length,
+      stored: localStorage.getItem('tvr.room'),
+    };
+  });
+  expect(shown).toBe(columns);
+  expect(Number(stored)).toBeGreaterThan(300);
+  await player.close();
+});
+
 test.concurrent('a right click takes a song out of the recommendations', async () => {
   const player = await open({ store: { tasteEx: Array.from({ length: 2000 }, (_, i) => i + 10_000) } });
   const { page } = player;
