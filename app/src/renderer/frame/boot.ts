@@ -26,6 +26,8 @@ export function start(): void {
   // The catalog is on its way while everything else gets ready.
   tvr.onSnapshot((file) => void takeSnapshot(file));
   const catalog = tvr.snapshot();
+  // Text without its font stays out of the first picture.
+  void document.fonts.load("1em 'Pretendard Variable'");
   document.documentElement.lang = LANG;
   document.documentElement.classList.toggle('mac', tvr.platform === 'darwin');
   listen();
