@@ -124,12 +124,7 @@ class ClientRequest extends EventEmitter<RequestEvents> {
 
     const running = await send(url, { method: this.method, headers });
     this.running = running;
-    running.on('error', (error: NodeJS.ErrnoException) => {
-      // The server had closed an idle connection just when it was used again. Chromium takes another one, too.
-      const isStale = running.reusedSocket && error.code === 'ECONNRESET' && !this.answer;
-      if (isStale && !this.over) this.go(redirects).catch((again) => this.fail(again));
-      else this.fail(error);
-    });
+    running.on('error', (error) => this.fail(error));
     running.on('response', (answer) => {
       this.take(answer, redirects).catch((error) => this.fail(error));
     });
@@ -223,18 +218,21 @@ function unpacked(message: http.IncomingMessage): Readable {
   return unpack ? message.pipe(unpack()) : message;
 }
 
+/** Each request has a connection of its own: a server may close an idle one just when the next request goes out on it. */
+const agent = false;
+
 type Outgoing = { method: string; headers: Record<string, string> };
 
 async function send(url: URL, { method, headers }: Outgoing): Promise<http.ClientRequest> {
   const route = routeOf(url.href);
   if (!route) throw new Error('net::ERR_NAME_NOT_RESOLVED');
-  if (route !== url.href) return http.request(route, { method, headers: { Host: url.host, ...headers } });
+  if (route !== url.href) return http.request(route, { agent, method, headers: { Host: url.host, ...headers } });
   const proxy = proxyFor(url);
-  if (!proxy) return (url.protocol === 'https:' ? https : http).request(url, { method, headers });
+  if (!proxy) return (url.protocol === 'https:' ? https : http).request(url, { agent, method, headers });
   const login =
     proxy.username && Buffer.from(decodeURIComponent(`${proxy.username}:${proxy.password}`)).toString('base64');
   const auth = login ? { 'Proxy-Authorization': `Basic ${login}` } : {};
-  const at = { host: proxy.hostname, port: proxy.port || 80 };
+  const at = { agent, host: proxy.hostname, port: proxy.port || 80 };
   if (url.protocol === 'http:') {
     return http.request({ ...at, method, path: url.href, headers: { Host: url.host, ...auth, ...headers } });
   }
@@ -245,9 +243,7 @@ async function send(url: URL, { method, headers }: Outgoing): Promise<http.Clien
     tunnel.on('connect', (answer, socket) => {
       if (answer.statusCode !== 200) return reject(new Error('net::ERR_TUNNEL_CONNECTION_FAILED'));
       const servername = isIP(url.hostname) ? undefined : url.hostname;
-      resolve(
-        https.request(url, { method, headers, createConnection: () => secure({ socket, servername }), agent: false }),
-      );
+      resolve(https.request(url, { agent, method, headers, createConnection: () => secure({ socket, servername }) }));
     });
     tunnel.end();
   });
