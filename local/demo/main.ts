@@ -95,7 +95,9 @@ async function openPlayer(dataDir: string, { service, cloudflare }: Road): Promi
 
 /** Runs in the page: whether it shows pictures, all of them loaded. */
 function picturesAreThere(): boolean {
-  const pictures = [...document.images].filter((one) => one.getBoundingClientRect().top < innerHeight);
+  // What home hides, since it has no room for it, is never loaded.
+  const seen = [...document.images].filter((one) => one.checkVisibility());
+  const pictures = seen.filter((one) => one.getBoundingClientRect().top < innerHeight);
   return pictures.length > 0 && pictures.every((one) => one.complete);
 }
 

@@ -60,16 +60,20 @@ action('site-img', ({ dataset }) => {
 async function uploadSiteImage(which: SitePicture, file: Blob, color: string): Promise<void> {
   const headers = { 'x-tvr-color': color };
   takeSite(await api('PUT', addressOf(which), file, { type: 'image/webp', headers }));
-  // Without a small one visitors get the large one, which is stored already.
-  if (which === 'profile') await sendSmall(await createImageBitmap(file)).catch(() => {});
+  if (which === 'profile') await sendSmall(file);
   toast(t('admin.saved'));
 }
 
-async function sendSmall(picture: HTMLImageElement | ImageBitmap): Promise<void> {
-  const scale = Math.min(1, SMALL.side / Math.max(picture.width, picture.height));
-  const canvas = makeCanvas(picture.width * scale, picture.height * scale);
-  penOf(canvas).drawImage(picture, 0, 0, canvas.width, canvas.height);
-  await api('PUT', `${addressOf('profile')}/small`, await toWebp(canvas, SMALL.kb), { type: 'image/webp' });
+async function sendSmall(source: Blob | HTMLImageElement): Promise<void> {
+  try {
+    const picture = await createImageBitmap(source);
+    const scale = Math.min(1, SMALL.side / Math.max(picture.width, picture.height));
+    const canvas = makeCanvas(picture.width * scale, picture.height * scale);
+    penOf(canvas).drawImage(picture, 0, 0, canvas.width, canvas.height);
+    await api('PUT', `${addressOf('profile')}/small`, await toWebp(canvas, SMALL.kb), { type: 'image/webp' });
+  } catch {
+    // Visitors get the large one, which is stored already.
+  }
 }
 
 action('site-img-del', async ({ dataset }) => {
