@@ -42,6 +42,8 @@ const play = (player: Player, id: number) =>
 const withTicket = async (player: Player) => {
   await startSender(player);
   await vi.waitFor(() => expect(outbox(player).session).toBeTruthy(), PATIENT);
+  // A send that is still under way would take along what is played next.
+  await player.page.evaluate(() => tvr.sendNow());
 };
 const isRunning = (pid: number) => {
   try {
